@@ -1,0 +1,221 @@
+// Builds the installed form of the application into dist/:
+//   dist/app           the main process, its workers, the page interface scripts, the window's pages
+//   dist/resources     assets and the engine program
+//   dist/node_modules  the modules with compiled parts
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { createRequire } from 'node:module';
+import { basename, dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import * as esbuild from 'esbuild';
+import { nativeModules, nodeBundle } from './bundles.js';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const dist = join(root, 'dist');
+const appDir = join(dist, 'app');
+const resourcesDir = join(dist, 'resources');
+const engineDir = join(resourcesDir, 'python');
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+
+export async function buildApplication({ development = false } = {}) {
+  await Promise.all([
+    bundleForNode({ 'app/main.ts': join(appDir, 'main.js') }),
+    bundleForNode(standalone('app', join(appDir, 'workers'))),
+    bundleForNode({ 'engine/main.ts': join(engineDir, 'engine.js'), ...standalone('engine', engineDir) }),
+    bundlePages(development),
+  ]);
+  copyPages();
+  copyAssets();
+  copyEngineProgram();
+  copyNativeModules();
+  writeFileSync(join(dist, 'package.json'), `${JSON.stringify({ name: 'moxtrel-bridge', version, type: 'module' })}\n`);
+  writeBuildIdentity();
+}
+
+/** @param {Record<string, string>} entries source to bundle */
+async function bundleForNode(entries) {
+  await Promise.all(
+    Object.entries(entries)
+      .filter(([source]) => existsSync(join(root, source)))
+      .map(async ([source, outfile]) => {
+        const { metafile } = await esbuild.build({
+          ...nodeBundle,
+          entryPoints: [join(root, source)],
+          outfile,
+          absWorkingDir: root,
+          metafile: true,
+          logLevel: 'error',
+        });
+        for (const input of Object.keys(metafile.inputs)) copyWebAssembly(input, dirname(outfile));
+      }),
+  );
+}
+
+/**
+ * Modules with a WebAssembly part look for it beside the bundle that they became a part of.
+ * @param {string} input @param {string} folder
+ */
+function copyWebAssembly(input, folder) {
+  const found = /(mupdf-wasm|clipper2z|clipper2z-utils|pdfium)\.js$/.exec(input);
+  const binary = found && join(root, dirname(input), `${found[1]}.wasm`);
+  if (binary && existsSync(binary)) place(binary, join(folder, basename(binary)));
+}
+
+/**
+ * Code with a thread or process of its own: every `name.worker.ts` and `name.child.ts` below the folder.
+ * @param {string} folder @param {string} outDir
+ */
+function standalone(folder, outDir) {
+  const files = readdirSync(join(root, folder), { recursive: true }).map(String);
+  return Object.fromEntries(
+    files
+      .filter((file) => /\.(worker|child)\.ts$/.test(file))
+      .map((file) => [join(folder, file), join(outDir, basename(file).replace(/\.ts$/, '.js'))]),
+  );
+}
+
+/** @param {boolean} development */
+async function bundlePages(development) {
+  const forBrowser = {
+    bundle: true,
+    platform: /** @type {const} */ ('browser'),
+    target: 'chrome130',
+    keepNames: true,
+    absWorkingDir: root,
+    logLevel: /** @type {const} */ ('error'),
+    legalComments: /** @type {const} */ ('none'),
+    define: { 'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production') },
+  };
+  const scripts = ['main', 'manager', 'admin']
+    .map((name) => `app/page/${name}.ts`)
+    .filter((file) => existsSync(join(root, file)));
+  await Promise.all([
+    esbuild.build({ ...forBrowser, entryPoints: scripts, outdir: join(appDir, 'page'), format: 'iife' }),
+    esbuild.build({
+      ...forBrowser,
+      entryPoints: ['app/renderer/boot.ts'],
+      outdir: join(appDir, 'renderer'),
+      format: 'esm',
+    }),
+  ]);
+}
+
+function copyPages() {
+  const source = join(root, 'app/renderer');
+  for (const file of readdirSync(source, { recursive: true }).map(String)) {
+    if (/\.(html|css|svg|png)$/.test(file)) cpSync(join(source, file), join(appDir, 'renderer', file));
+  }
+  cpSync(join(root, 'app/locales'), join(appDir, 'locales'), { recursive: true });
+  const messageTypes = join(root, 'app/shared/message_types.json');
+  if (existsSync(messageTypes)) cpSync(messageTypes, join(appDir, 'shared/message_types.json'));
+}
+
+function copyAssets() {
+  const assets = join(resourcesDir, 'assets');
+  cpSync(join(root, 'app/assets'), assets, { recursive: true });
+  for (const [language, face] of [
+    ['kr', 'KR'],
+    ['jp', 'JP'],
+  ]) {
+    for (const weight of ['400Regular', '700Bold']) {
+      const file = `NotoSans${face}_${weight}.ttf`;
+      place(
+        join(root, 'node_modules/@expo-google-fonts', `noto-sans-${language}`, weight, file),
+        join(assets, 'fonts', file),
+      );
+    }
+  }
+  // A development run has no resources folder: there the assets lie in the application folder.
+  const link = join(appDir, 'assets');
+  if (!existsSync(link)) symlinkSync(process.platform === 'win32' ? assets : '../resources/assets', link, 'junction');
+}
+
+function copyEngineProgram() {
+  const program = join(engineDir, 'moxtrel_tool.exe');
+  mkdirSync(engineDir, { recursive: true });
+  cpSync(join(root, 'engine/moxtrel_tool.sh'), program);
+  chmodSync(program, 0o755);
+}
+
+function copyNativeModules() {
+  const target = join(dist, 'node_modules');
+  if (existsSync(target)) return;
+  const wanted = [...nativeModules];
+  for (const name of wanted) {
+    const source = join(root, 'node_modules', name);
+    const { dependencies = {}, optionalDependencies = {} } = createRequire(import.meta.url)(
+      join(source, 'package.json'),
+    );
+    for (const needed of Object.keys({ ...dependencies, ...optionalDependencies })) {
+      // prebuild-install only serves the installation.
+      if (needed !== 'prebuild-install' && !wanted.includes(needed) && existsSync(join(root, 'node_modules', needed)))
+        wanted.push(needed);
+    }
+    cpSync(source, join(target, name), {
+      recursive: true,
+      filter: (file) => !/[\\/](deps|src|obj|obj\.target)$|\.a$/.test(file),
+    });
+  }
+}
+
+function writeBuildIdentity() {
+  const builtAt = `${new Date().toISOString().slice(0, 19)}Z`;
+  const commit = git('rev-parse', 'HEAD');
+  if (!commit) return;
+  const identity = {
+    git_describe: git('describe', '--tags', '--always', '--dirty', '--abbrev=8'),
+    git_commit: commit,
+    git_dirty: git('status', '--porcelain') !== '',
+    built_at: builtAt,
+    git_hash: commit.slice(0, 8),
+    build: `${commit.slice(0, 8)}@${builtAt}`,
+  };
+  const tool = { component: 'moxtrel_tool', version, ...identity };
+  writeJson(join(appDir, 'build-manifest.json'), { component: 'moxtrel_bridge', version, ...identity, tool });
+  writeJson(join(engineDir, 'build_info.json'), tool);
+}
+
+/** @param {string[]} args */
+function git(...args) {
+  try {
+    return execFileSync('git', args, { cwd: root, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim();
+  } catch {
+    return ''; // A copy of the source without its history builds all the same.
+  }
+}
+
+/**
+ * Large files are linked where the file system can do it, so that a build takes a second.
+ * @param {string} source @param {string} target
+ */
+function place(source, target) {
+  mkdirSync(dirname(target), { recursive: true });
+  rmSync(target, { force: true });
+  try {
+    linkSync(source, target);
+  } catch {
+    cpSync(source, target);
+  }
+}
+
+/** @param {string} file @param {unknown} value */
+function writeJson(file, value) {
+  writeFileSync(file, `${JSON.stringify(value, null, 2)}\n`);
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  const started = performance.now();
+  await buildApplication({ development: process.argv.includes('--dev') });
+  if (!process.argv.includes('--quiet')) console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`);
+}

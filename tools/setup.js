@@ -1,0 +1,82 @@
+// Brings a fresh clone to the point where it can be built and run: dependencies and a browser.
+// Plain JavaScript without dependencies, since nothing is installed yet when it first runs.
+import { execFileSync, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const STAMP = join(root, 'node_modules', '.installed');
+
+export async function setUp() {
+  requireNode();
+  installDependencies();
+  await installBrowser();
+}
+
+function requireNode() {
+  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    fail(`Moxtrel Bridge needs Node.js 20.19 or newer; this is ${process.version}.`);
+  }
+}
+
+function installDependencies() {
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .update(process.versions.modules)
+    .digest('hex');
+  if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === wanted) return;
+  console.log('Installing dependencies (about two minutes the first time) …');
+  const result = spawnSync('npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    env: { ...process.env, ...nodeHeaders() },
+  });
+  if (result.status !== 0) fail('The dependencies could not be installed; the lines above say why.');
+  writeFileSync(STAMP, wanted);
+}
+
+/** The database module is compiled here; Node.js installations that bring their own headers need no download. */
+function nodeHeaders() {
+  const prefix = dirname(dirname(process.execPath));
+  return existsSync(join(prefix, 'include', 'node', 'node.h')) ? { npm_config_nodedir: prefix } : {};
+}
+
+async function installBrowser() {
+  const { importTypeScript } = await import('./importTypeScript.js');
+  const { findBrowser } = await importTypeScript('app/host/chromium/findBrowser.ts');
+  if (findBrowser()) return;
+  if (process.platform === 'linux' && existsSync('/usr/bin/apt-get') && canBecomeRoot()) {
+    console.log('Installing Chromium …');
+    const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
+    const apt = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get'];
+    run([...apt, 'update', '-qq']);
+    run([...apt, 'install', '-y', '-qq', '--no-install-recommends', 'chromium']);
+    if (findBrowser()) return;
+  }
+  fail('Moxtrel Bridge shows its window with Chromium or Chrome: please install one of them, then start again.');
+}
+
+function canBecomeRoot() {
+  return process.getuid?.() === 0 || spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0;
+}
+
+/** @param {string[]} command */
+function run([program = '', ...args]) {
+  try {
+    execFileSync(program, args, { stdio: ['ignore', 'ignore', 'inherit'] });
+  } catch {
+    // What counts is whether the browser is there afterwards; the program has printed its own reason.
+  }
+}
+
+/** @param {string} message @returns {never} */
+function fail(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await setUp();

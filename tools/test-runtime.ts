@@ -1,0 +1,20 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { afterAll } from 'vitest';
+import { setRuntime } from '../app/service/base/runtime.ts';
+
+/** Tests run against the built application, each file with a user data folder of its own. */
+const dist = join(dirname(dirname(fileURLToPath(import.meta.url))), 'dist');
+const userDataDir = mkdtempSync(join(tmpdir(), 'moxtrel-test-'));
+
+setRuntime({
+  isPackaged: true,
+  version: '0.0.0-test',
+  appDir: join(dist, 'app'),
+  resourcesDir: join(dist, 'resources'),
+  userDataDir,
+});
+
+afterAll(() => rmSync(userDataDir, { recursive: true, force: true }));
