@@ -1,0 +1,54 @@
+import type { Host, HostView, HostWindow } from '../host/index.ts';
+import type { Runtime } from '../service/base/runtime.ts';
+import type { ChannelDesk } from './ChannelDesk.ts';
+import type { ServiceRegistry } from './ServiceRegistry.ts';
+import type { LoginAcknowledgement, LoginCompletion, MainBus, ServiceTable } from './services.ts';
+
+/** What every part of the shell is built from. */
+export interface ShellContext {
+  readonly host: Host;
+  readonly desk: ChannelDesk;
+  readonly bus: MainBus;
+  /** Services by key. Empty until they are built: ask at each use and answer the failure form when one is missing. */
+  readonly services: ServiceRegistry;
+  readonly translation: Translation;
+  readonly runtime: Runtime;
+  readonly stage: Stage;
+  /** The settings service as soon as it is registered; fails after the limit (30 s by default). */
+  waitForSettingsService(limitMs?: number): Promise<ServiceTable['settings']>;
+}
+
+/**
+ * The pages on show. The views write here what they opened and closed; the desk checks senders against it.
+ * A window or page that is destroyed no longer counts, so nobody has to test for that.
+ */
+export interface Stage {
+  mainWindow: HostWindow | null;
+  managerView: HostView | null;
+  adminView: HostView | null;
+}
+
+export interface Translation {
+  t(key: string, values?: Readonly<Record<string, unknown>>): string;
+  /** "ko", "en" or "ja". */
+  currentLanguage(): string;
+  changeLanguage(language: string): Promise<void>;
+}
+
+/**
+ * What the entry, the event relay and the identity service ask of the windows, the embedded views, the
+ * login and the intake channels. `createViews(shell)` in `views/index.ts` builds them all and registers
+ * their channels; it runs before the host has started and before any service exists.
+ */
+export interface Views {
+  openMainWindow(): Promise<void>;
+  /** Observes `AdminNavigate` and `AdminLogout` on the main bus. */
+  observeAdminEvents(): void;
+  saveAdminCookieBackup(): Promise<boolean>;
+  restoreAdminCookieBackup(): Promise<boolean>;
+  completeAdminLogin(completion: LoginCompletion): void;
+  resolveAuthInitAck(acknowledgement: LoginAcknowledgement): void;
+  pushIntakeResultChanged(submitId: unknown): void;
+  /** A batch of the direct intake changed. */
+  forwardDirectChanged(id: unknown): void;
+}
