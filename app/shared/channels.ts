@@ -4,13 +4,23 @@
  */
 
 /** Requests: a page asks, the application answers. */
-export interface RequestChannels {
-  'app:get-version': () => string;
-}
+export interface RequestChannels
+  extends ApplicationChannels,
+    FileChannels,
+    SettingsChannels,
+    ProfileChannels,
+    DatabaseChannels,
+    SheetChannels,
+    HotFolderChannels,
+    EngineChannels,
+    DeviceChannels {}
 
 /** One-way messages of a page to the application. */
 export interface OneWayChannels {
   'qk:openExternal': string;
+  'nest:progress': unknown;
+  'nest:complete': unknown;
+  'nest:error': unknown;
 }
 
 /** Pushes of the application to a page. */
@@ -18,4 +28,221 @@ export interface PushChannels {
   /** An event of the main bus. */
   'mediator:event': { event: string; data: unknown };
   'i18n:languageChanged': string;
+  /** The engine could not be started; it works all the same, one process a command. */
+  'daemon:status': { ok: false; error: string; logPath: string };
+  'nest:pdfToSvg:stdout': string;
+  'nest:pdfToSvg:stderr': string;
+  'nest:progress': unknown;
+  'nest:complete': unknown;
+  'nest:error': unknown;
+  'sheet:dimsUpdated': unknown;
+  'sheet:extractDimsRequest': { job_id: string; pdf_path: string };
+}
+
+/** What a request answers that can fail without being refused. */
+export type Outcome<T extends object = object> = ({ ok: true } & T) | { ok: false; error: string };
+
+interface ApplicationChannels {
+  'app:get-version': () => string;
+  'i18n:changeLanguage': (language: string) => { ok: true };
+  'update:download': () => { success: true };
+  'update:install': () => { success: true };
+  'update:check': () => { success: true };
+  /** Raises an event on the main bus; every window gets it back as `mediator:event`. */
+  'mediator:notify': (message: { eventKey: string; payload?: unknown }) => { result: 'notified' };
+  'illustrator:getStatus': () => { connected: boolean };
+}
+
+/** A path as text, or the first of these fields that is not empty. */
+export type PathArgument =
+  string | { path?: string; filePath?: string; filename?: string; dir?: string; encoding?: string };
+
+export interface DirectoryEntry {
+  name: string;
+  path: string;
+  isDirectory: boolean;
+  size: number;
+  /** ISO time. */
+  modified: string;
+}
+
+interface FileChannels {
+  'fs:readDirectory': (folder: string) => DirectoryEntry[];
+  'fs:readDir': (folder: string) => string[];
+  /** Without an encoding: UTF-8 text, and nothing for an empty path. */
+  'fs:readFile': (file: PathArgument, encoding?: string) => string | undefined;
+  /** One character for each byte. */
+  'fs:readFileBinary': (file: PathArgument) => string;
+  'fs:readFileBase64': (file: PathArgument) => string;
+  'fs:readFileArrayBuffer': (file: PathArgument) => Uint8Array;
+  'fs:fileExists': (file: PathArgument) => boolean;
+  'fs:fileStat': (file: PathArgument) => { size: number; mtimeMs: number };
+  'fs:mkdir': (folder: string, options?: { recursive?: boolean }) => true;
+  'fs:writeFile': (file: string, text: string) => { success: true; path: string };
+  /** Base64 text, or a data address whose content counts. */
+  'fs:saveFileBase64': (file: string, data: string) => true;
+  'fs:rmDir': (folder: string) => true;
+  'fs:getHomeDirectory': () => string;
+  'fs:getUserDataPath': () => string;
+  'fs:openDialog': () => string | null;
+  'fs:openPdfDialog': () => string[];
+  'fs:openFile': (file: string) => void;
+  'fs:showInFolder': (file: string) => void;
+  'fs:downloadFile': (source: string, name?: string, kind?: string) => { ok: true; savedPath: string } | { ok: false };
+}
+
+interface SettingsChannels {
+  'settings:save': (key: string, record: unknown) => { success: boolean };
+  /** The record, or null when there is none. */
+  'settings:load': (key: string) => unknown;
+}
+
+interface ProfileChannels {
+  'icc:list': (query?: { product?: string; scan?: boolean }) => {
+    product: string;
+    scannedAt: unknown;
+    profiles: unknown;
+    selection: unknown;
+    resolved: unknown;
+    resolvedStatus: { ok: boolean; reason?: string };
+    userDir: string;
+    guideLinks: unknown;
+  };
+  'icc:openFolder': () => Outcome<{ path: string }>;
+  'icc:openGuide': (address: string) => Outcome;
+}
+
+/** A row of the sheet records, and which of its files are still there. */
+export interface NestingSheetRecord {
+  output_path: string;
+  pdfExists: boolean;
+  aiExists: boolean;
+  /** The cut file beside a print file, else the empty text. */
+  cutPath: string;
+  cutExists: boolean;
+  [column: string]: unknown;
+}
+
+interface DatabaseChannels {
+  'jobs:add': (job: unknown) => { ok: boolean };
+  'jobs:pickQueued': () => { job_id: string; folder_path: string } | null;
+  'db:saveNestingSheetInfo': (info: unknown) => Outcome;
+  'db:getR2DownloadByFileName': (query: { fileName: string }) => unknown;
+  'db:getNestingSheetInfo': (range: { startDate: string; endDate: string }) => NestingSheetRecord[];
+  'sheetdb:getQueuedJobs': () => unknown[];
+  'sheetdb:deleteJobs': (jobIds: string[]) => { ok: boolean; deleted?: number; error?: string };
+  'sheetdb:completeJobs': (jobIds: string[]) => { ok: boolean; completed?: number; error?: string };
+  'sheetdb:updateQuantity': (jobId: string, quantity: number) => { ok: boolean; error?: string };
+  'sheetdb:updateDims': (
+    jobId: string,
+    widthMm: number,
+    heightMm: number,
+    pageCount?: number,
+  ) => { ok: boolean; error?: string };
+}
+
+/** A rectangle to place on a sheet, in mm; further fields travel with it. */
+export interface SheetBox {
+  id: string;
+  w: number;
+  h: number;
+  [field: string]: unknown;
+}
+
+export interface PlacedSheetBox extends SheetBox {
+  x: number;
+  y: number;
+  rotated?: boolean;
+}
+
+export interface SheetLayout {
+  pages: PlacedSheetBox[][];
+  unplaced: SheetBox[];
+  stats: {
+    totalBoxes: number;
+    placedCount: number;
+    unplacedCount: number;
+    pageCount: number;
+    /** Used area of each sheet in per cent. */
+    fillRates: number[];
+  };
+}
+
+/** One sheet to write as a PDF. */
+export interface SheetPdfOrder {
+  items: unknown[];
+  outputDir: string;
+  /** Without a name the next free number of the folder is taken. */
+  outputFileName?: string;
+  sheetW: number;
+  sheetH: number;
+  registerMark?: unknown;
+  whiteUnder?: unknown;
+  /** Product whose output profile goes into the PDF. */
+  outputProfile?: string;
+}
+
+interface SheetChannels {
+  'sheet:nestBoxes': (order: {
+    boxes: SheetBox[];
+    sheetW: number;
+    sheetH: number;
+    options?: { padding?: number; margin?: number; rotate?: boolean; sort?: boolean };
+  }) => SheetLayout;
+  'sheet:createNestPdf': (order: SheetPdfOrder) => Outcome<{ output: string; count: number }>;
+}
+
+export type HotFolderProduct = 'keyring' | 'sticker' | 'sheet';
+
+interface HotFolderChannels {
+  'hotfolder:start': (options: { hotFolderPath: string }) => WatcherOutcome;
+  'hotfolder:stop': () => WatcherOutcome;
+  'hotfolder:startSticker': (options: { hotFolderPath: string }) => WatcherOutcome;
+  'hotfolder:stopSticker': () => WatcherOutcome;
+  'hotfolder:startSheet': (options: { hotFolderPath: string }) => WatcherOutcome;
+  'hotfolder:stopSheet': () => WatcherOutcome;
+  'hotfolder:dropFiles': (
+    files: string[],
+    options?: { productType?: HotFolderProduct },
+  ) => { success: true; results: DroppedFile[] } | { success: false; error: string };
+}
+
+export interface WatcherOutcome {
+  success: boolean;
+  error?: string;
+}
+
+export interface DroppedFile {
+  file: string;
+  success: boolean;
+  error?: string;
+}
+
+interface EngineChannels {
+  'pdf:preview': (order: {
+    pdfPath: string;
+    outputPath: string;
+    width?: number;
+  }) => Outcome<{ outputPath: string; widthMm: number | null; heightMm: number | null }>;
+  'sticker:resizeDieCut': (order: {
+    uuid: string;
+    folderPath: string;
+    dieCutWidthMm: number;
+    dieCutHeightMm: number;
+  }) => Outcome<{ outputPath: string }>;
+  'nfp:calculate': (request: unknown) => unknown;
+  'nfp:batch': (request: unknown) => unknown;
+  /** Runs an engine command of the page and pushes its output lines as they come. */
+  'nest:pdfToSvg': (order: { jsonString: unknown }) => { code: number | null; stdout: string };
+  'nest:relay': (message: { type: string; payload: unknown }) => { success: false; error: string };
+  'nest:start': (payload?: unknown) => never;
+  'nest:openWindow': (payload?: unknown) => never;
+  'nest:closeWindow': () => { success: true };
+}
+
+interface DeviceChannels {
+  /** Base64 of the Ed25519 signature of the text. */
+  'device:signNonce': (nonce: string) => string;
+  /** SPKI PEM text. */
+  'device:getPublicKey': () => string;
 }
