@@ -1,0 +1,53 @@
+import { mkdir, stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { answerWithin } from '../../shared/timeLimit.ts';
+
+/** Longest wait for a folder: a network share that is gone can take minutes to say so. */
+const ACCESS_TIMEOUT_MS = 5000;
+
+export type CopyDestStatus =
+  { status: 'ok' | 'missing' | 'not_dir' | 'not_absolute' } | { status: 'error'; error: string };
+
+/** Whether finished files can be copied to that folder. */
+export async function checkCopyDest(path: string, limitMs = ACCESS_TIMEOUT_MS): Promise<CopyDestStatus> {
+  const folder = path.trim();
+  if (!isAbsolute(folder)) return { status: 'not_absolute' };
+  try {
+    const entry = await answerWithin(limitMs, stat(folder));
+    return { status: entry.isDirectory() ? 'ok' : 'not_dir' };
+  } catch (error) {
+    return codeOf(error) === 'ENOENT' ? { status: 'missing' } : { status: 'error', error: copyErrorCode(error) };
+  }
+}
+
+/** Makes the folder with its parents. Only the user's wish does that: a missing share must not be replaced silently. */
+export async function createCopyDest(path: string, limitMs = ACCESS_TIMEOUT_MS): Promise<CopyDestStatus> {
+  const folder = path.trim();
+  if (!isAbsolute(folder)) return { status: 'not_absolute' };
+  try {
+    await answerWithin(limitMs, mkdir(folder, { recursive: true }));
+  } catch (error) {
+    return { status: 'error', error: copyErrorCode(error) };
+  }
+  return checkCopyDest(folder, limitMs);
+}
+
+const ERROR_CODES: Readonly<Record<string, string>> = {
+  ETIMEDOUT: 'access_timeout',
+  ENOENT: 'not_found',
+  EACCES: 'no_permission',
+  EPERM: 'no_permission',
+  ENOSPC: 'no_space',
+  EBUSY: 'busy',
+};
+
+/** A short code without path or name, fit for records and for the screens' texts. */
+export function copyErrorCode(error: unknown): string {
+  const code = codeOf(error);
+  if (!code) return 'unknown';
+  return ERROR_CODES[code] ?? code.toLowerCase().slice(0, 30);
+}
+
+function codeOf(error: unknown): string {
+  return String((error as { code?: unknown } | null)?.code ?? '');
+}
