@@ -2,6 +2,9 @@
  * Every channel between the pages and the application, with what travels on it.
  * Both sides take their types from here, so a misspelt channel or a wrong value does not compile.
  */
+import type { DirectAddResult } from './intake/directIntake.ts';
+import type { IntakeRowRef, ReacceptFields } from './intake/orderRow.ts';
+import type { DirectRemoteRow, IntakeRemoteRow } from './intake/remoteRows.ts';
 
 /** Requests: a page asks, the application answers. */
 export interface RequestChannels
@@ -13,7 +16,12 @@ export interface RequestChannels
     SheetChannels,
     HotFolderChannels,
     EngineChannels,
-    DeviceChannels {}
+    DeviceChannels,
+    LoginChannels,
+    AdminChannels,
+    IntakeChannels,
+    DirectIntakeChannels,
+    ManagerPageChannels {}
 
 /** One-way messages of a page to the application. */
 export interface OneWayChannels {
@@ -21,6 +29,22 @@ export interface OneWayChannels {
   'nest:progress': unknown;
   'nest:complete': unknown;
   'nest:error': unknown;
+  'qk:manager:open': ManagerInsets | undefined;
+  'qk:manager:close': undefined;
+  'qk:manager:hide': undefined;
+  'qk:manager:show': undefined;
+  /** Space kept free below the manager view. */
+  'qk:manager:inset': number;
+  /** Files are being dragged over the manager page. */
+  'qk:manager:file-drag': undefined;
+  'qk:admin:open': undefined;
+  'qk:admin:close': undefined;
+  'qk:admin:toggle': undefined;
+  /** A page message of the admin pages, checked by their page interface script. */
+  'admin:postMessage': { origin: string; data: { type: string; [field: string]: unknown } };
+  /** The manager page can show the direct-intake tab, or can't after all. */
+  'qk:direct:announce': undefined;
+  'qk:direct:withdraw': undefined;
 }
 
 /** Pushes of the application to a page. */
@@ -37,6 +61,12 @@ export interface PushChannels {
   'nest:error': unknown;
   'sheet:dimsUpdated': unknown;
   'sheet:extractDimsRequest': { job_id: string; pdf_path: string };
+  /** `sessionSaved` is null when the completion named no user, and false when the login holds for this run only. */
+  'qk:auth:complete': { user: UserRecord | null; redirectUrl: string | null; sessionSaved: boolean | null };
+  /** To the manager page: a customer has sent files. */
+  'qk:intake:submit': IntakeSubmission;
+  'qk:intake:result-changed': { submit_id: string };
+  'qk:direct:changed': { direct_id: string; new?: true; removed?: true };
 }
 
 /** What a request answers that can fail without being refused. */
@@ -246,3 +276,120 @@ interface DeviceChannels {
   /** SPKI PEM text. */
   'device:getPublicKey': () => string;
 }
+
+/** Where the manager view starts and how much stays free below it, in px of the window's content. */
+export interface ManagerInsets {
+  x?: number;
+  y?: number;
+  bottom?: number;
+}
+
+/** The user as the web service describes them. */
+export type UserRecord = Readonly<Record<string, unknown>>;
+
+export type LoginFailure =
+  | 'socket_not_connected'
+  | 'qk_id_unavailable'
+  | 'token_missing'
+  | 'auth_init_failed'
+  | 'auth_init_unconfirmed'
+  | 'open_timeout'
+  | 'open_failed';
+
+interface LoginChannels {
+  /** Answers when the login page is open in the browser; `qk:auth:complete` follows when the user has logged in. */
+  'qk:auth:loginAdmin': () => { ok: true; state: string } | { ok: false; error: LoginFailure };
+  'qk:auth:getCached': () => { user: UserRecord | null };
+  'qk:auth:logout': () => Outcome;
+  'qk:account:getInfo': () => { email: string | null; hostname: string | null; qkId: string | null };
+}
+
+/** A cookie without its value. */
+export interface CookieFacts {
+  name: string;
+  domain: string;
+  path: string;
+  secure: boolean;
+  httpOnly: boolean;
+  expirationDate?: number;
+  sameSite: string;
+}
+
+interface AdminChannels {
+  'admin:getNonce': () => string | null;
+  'admin:getCookies': () => CookieFacts[];
+}
+
+/** The values are passed on as the web service sent them. */
+export interface IntakeSubmission extends ReacceptFields {
+  submit_id: unknown;
+  client_label: unknown;
+  submitted_at: unknown;
+  file_count: unknown;
+  order_name: unknown;
+  order_tel4: unknown;
+  order_product_label: unknown;
+  memo: unknown;
+}
+
+export type FolderAnswer =
+  | { ok: true; opened: string; exact: boolean }
+  | {
+      ok: false;
+      reason: 'sender' | 'r2_unavailable' | 'no_base_dir' | 'not_downloaded_yet' | 'open_failed';
+      /** The folder that will hold the files once they are there. */
+      expected?: string;
+      detail?: string;
+    };
+
+export type CopyDestStatus =
+  { status: 'ok' | 'missing' | 'not_dir' | 'not_absolute' } | { status: 'error'; error: string };
+
+interface IntakeChannels {
+  'intake:jobs:snapshot': () => unknown;
+  'intake:outline:status': () => unknown;
+  'intake:outline:row': (key: string) => unknown;
+  'intake:outline:supported': () => boolean;
+  'intake:outline:apply': () => unknown;
+  'intake:outlinePath:check': (paths: {
+    dir?: string;
+    savePath?: string;
+    printCopyPath?: string;
+    imposePath?: string;
+  }) => unknown;
+  'intake:printCopyPath:check': (path: string) => CopyDestStatus;
+  'intake:printCopyPath:create': (path: string) => CopyDestStatus;
+  /** How many waiting copies were handled. */
+  'intake:printCopy:retryNow': () => number;
+  'intake:imposeSend:retryNow': () => number;
+  'intake:results:detail': (row: IntakeRowRef) => unknown;
+}
+
+interface DirectIntakeChannels {
+  'intake:direct:gate': () => { blocked: 'login' | 'sender' | null };
+  'intake:direct:add': (paths: (string | null)[]) => DirectAddResult;
+  'intake:direct:pick': () => DirectAddResult;
+  'intake:direct:confirm': (token: string, yes: boolean) => DirectAddResult;
+  'intake:direct:list': () => unknown[];
+  'intake:direct:detail': (id: string) => unknown;
+  'intake:direct:openFolder': (id: string) => OpenedFolder;
+  /** Whether the manager page shows the batches itself. */
+  'intake:direct:tab': () => { on: boolean };
+}
+
+export type OpenedFolder = { ok: true } | { ok: false; reason?: 'missing' | 'open_failed' };
+
+/** What the web service's manager page may ask; `qk:intake:open-folder` is also open to the window. */
+interface ManagerPageChannels {
+  'qk:intake:open-folder': (row: IntakeRowRef) => FolderAnswer;
+  'qk:intake:result-summaries': (rows: IntakeRowRef[]) => IntakeRemoteRow[];
+  'qk:intake:open-result': (row: IntakeRowRef) => { ok: boolean };
+  'qk:direct:list': () => DirectRemoteRow[];
+  'qk:direct:open-folder': (id: string) => OpenedFolder;
+  'qk:direct:open-result': (id: string) => { ok: boolean };
+  'qk:direct:delete': (keys: string[]) => DirectDeleteAnswer;
+}
+
+export type DirectDeleteAnswer =
+  | { ok: true; deleted: number; busy: number; missing: number; invalid: number }
+  | { ok: false; deleted: 0; error: 'sender' | 'invalid' | 'too_many' | 'unavailable' | 'failed'; max?: number };

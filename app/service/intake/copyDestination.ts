@@ -1,12 +1,10 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
+import type { CopyDestStatus } from '../../shared/channels.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
 
 /** Longest wait for a folder: a network share that is gone can take minutes to say so. */
 const ACCESS_TIMEOUT_MS = 5000;
-
-export type CopyDestStatus =
-  { status: 'ok' | 'missing' | 'not_dir' | 'not_absolute' } | { status: 'error'; error: string };
 
 /** Whether finished files can be copied to that folder. */
 export async function checkCopyDest(path: string, limitMs = ACCESS_TIMEOUT_MS): Promise<CopyDestStatus> {
