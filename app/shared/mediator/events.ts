@@ -1,0 +1,162 @@
+/**
+ * What travels with each bus event. Both buses, the application's and the window's, take their types from here:
+ * an event without a row can be neither raised nor answered, and a wrong payload does not compile.
+ */
+import type { JobRow, QueuedList, SheetJobRow, VerifyStatus, WatcherJobEvent } from '../jobs.ts';
+import type { HotFolderSetting } from '../settingsRecords.ts';
+import type { NestOptions } from './defaultOptions.ts';
+import type { EventKey, NamesByKey } from './eventNames.ts';
+
+export { EVENTS, type EventKey } from './eventNames.ts';
+
+/** Events that are told: name and payload, `undefined` for none. */
+export interface Notifications {
+  // Settings
+  NestSettingsChanged: undefined;
+  SwitchNestingConfig: { productType?: string } | undefined;
+
+  // Lists of waiting parts
+  GetQueuedList: QueuedListRequest<'HOTFOLDER.RECEIVE_QUEUED_LIST'>;
+  ReceiveQueuedList: QueuedList;
+  GetStickerQueuedList: QueuedListRequest<'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST'>;
+  ReceiveStickerQueuedList: QueuedList;
+  GetSheetQueuedList: { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' };
+  ReceiveSheetQueuedList: { queuedJobs: SheetJobRow[] };
+
+  // Job database
+  InsertAddJobToDB: WatcherJobEvent;
+  InsertAddJob: unknown;
+  CompletePdfToPng: { job_id: string };
+  CompletePdfToSvg: { job_id: string };
+  CompleteSvgToFlatten: { job_id: string };
+  CompleteImageRembg: { job_id: string };
+  UpdateJobOutputPath: { job_id: string; output_path: string };
+  UpdateJobVerifyStatus: { job_id: string; verify_status?: VerifyStatus; options_json?: string };
+  SaveNestingSheetInfo: NestingSheetInfo;
+  SaveNestingRecord: NestingRecord;
+  R2DownloadComplete: CompletedDownload;
+
+  // Sheet database
+  InsertSheetJob: { payload: NewSheetJob };
+  UpdateSheetJobDims: { job_id: string; width_mm: number; height_mm: number; page_count?: number };
+}
+
+/** Events that are asked: the first observer answers. */
+export interface Requests {
+  GetHotFolder: () => HotFolderSetting | null;
+  GetStickerHotFolder: () => HotFolderSetting | null;
+  GetSheetHotFolder: () => HotFolderSetting | null;
+  SettingNest: () => NestOptions;
+
+  GetJobData: (question: { job_id: string }) => JobRow | null;
+  GetRembgDoneJobIds: () => string[];
+  GetNestedUuids: () => string[];
+  GetR2DownloadByFileName: (question: { file_name?: string; fileName?: string }) => OrderFacts | null;
+  GetNestingData: () => Pick<JobRow, 'job_id' | 'folder_path' | 'file_name'>[];
+  GetImageJobsForRembg: () => Pick<JobRow, 'job_id' | 'folder_path' | 'file_name'>[];
+}
+
+// ---- Payloads ---------------------------------------------------------------------------------
+
+/** Asks for a list; the answer is raised as the event that `receive` names. */
+export interface QueuedListRequest<Answer extends EventKey> {
+  receive?: Answer;
+  /** Every part of the list has its cut line, or its thumbnail: passed on with the answer. */
+  svgConvertComplete?: boolean;
+  thumbsComplete?: boolean;
+}
+
+/** The summary of one confirmed sheet. */
+export interface NestingSheetInfo {
+  processId: string;
+  sheetNumber: string;
+  totalParts?: number;
+  totalGroups?: number;
+  durationMs?: number;
+  outputPath?: string;
+  binWidth?: number;
+  binHeight?: number;
+  productType?: string;
+}
+
+/** The copies of each part that a confirmed sheet holds. */
+export interface NestingRecord {
+  processId: string;
+  sheetNumber: string;
+  parts: { uuid: string; count: number; requestedCount?: number; originalName?: string; enqueuedAt?: string }[];
+}
+
+/** An order file that was saved into a hot folder. */
+export interface CompletedDownload {
+  qk_id: string;
+  orderCode: string;
+  file_name: string;
+  file_path: string;
+  product_type?: string;
+  cut_type?: string;
+  sheet_cut_line?: number | string;
+  nest_unit?: string;
+}
+
+export interface OrderFacts {
+  order_code: string;
+  product_type: string;
+  cut_type: string;
+  sheet_cut_line: number;
+  nest_unit: string;
+  downloaded_at: string;
+}
+
+export interface NewSheetJob {
+  job_id: string;
+  original_name?: string;
+  file_name?: string;
+  queued_dir?: string;
+  folder_path?: string;
+  ticket?: string;
+  width_mm?: number;
+  height_mm?: number;
+  page_count?: number;
+  quantity?: number;
+}
+
+// ---- Types of the bus -------------------------------------------------------------------------
+
+export type NotificationName = keyof Notifications;
+export type RequestName = keyof Requests;
+
+/** An event goes by its name or by its dotted key. */
+export type Key<Name extends string> = Name | { [K in EventKey]: NamesByKey[K] extends Name ? K : never }[EventKey];
+export type NameOf<K extends string> = K extends EventKey ? NamesByKey[K] : K;
+
+export type Payload<K extends string> =
+  NameOf<K> extends infer Name extends NotificationName ? Notifications[Name] : never;
+/** The data argument, to be left out where the event takes none. */
+export type PayloadArgument<K extends string> = undefined extends Payload<K> ? [data?: Payload<K>] : [data: Payload<K>];
+
+export type Question<K extends string> =
+  NameOf<K> extends infer Name extends RequestName ? Parameters<Requests[Name]> : never;
+export type Answer<K extends string> =
+  NameOf<K> extends infer Name extends RequestName ? ReturnType<Requests[Name]> : never;
+
+/** A function that may observe the event. */
+export type Handler<K extends string> =
+  NameOf<K> extends infer Name
+    ? Name extends RequestName
+      ? (...question: Parameters<Requests[Name]>) => ReturnType<Requests[Name]> | Promise<ReturnType<Requests[Name]>>
+      : Name extends NotificationName
+        ? (data: Notifications[Name]) => unknown
+        : never
+    : never;
+
+/** The handler methods of these events: a service that `implements Responds<'StartNesting'>` cannot miss or misspell one. */
+export type Responds<Name extends NotificationName | RequestName> = {
+  [N in Name as `respondTo${N}`]: Handler<N>;
+};
+
+/** Checks every `respondTo…` method of an object against the tables above. */
+export type HandlersOf<Observer> = {
+  [Method in keyof Observer as Method extends `respondTo${string}`
+    ? Method
+    : never]: Method extends `respondTo${infer Name}` ? Handler<Name> : never;
+};

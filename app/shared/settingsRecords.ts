@@ -1,0 +1,87 @@
+/**
+ * The settings: what each key of the settings folder holds. A record is always saved whole.
+ * The screen or service that writes a record owns its fields and describes them here.
+ */
+export interface SettingsRecords {
+  nesting_options: NestingOptionsRecord;
+  sticker_nesting_options: NestingOptionsRecord;
+  sheet_nesting_options: SavedRecord;
+  sticker_sheet_nesting_options: SavedRecord;
+  jig_placement_options: SavedRecord;
+  preprocess_options: SavedRecord;
+  custom_sizes: SavedRecord;
+  sticker_custom_sizes: SavedRecord;
+  sticker_sheet_custom_sizes: SavedRecord;
+  hotfolder: HotFolderSetting;
+  'hotfolder-sticker': HotFolderSetting;
+  'hotfolder-sheet': HotFolderSetting;
+  'hotfolder-jig': HotFolderSetting;
+  'hotfolder-sticker-sheet': HotFolderSetting;
+  customer_intake: SavedRecord;
+  impose_presets: SavedRecord;
+  impose_auto: SavedRecord;
+  language: { lang: string };
+}
+
+export type SettingsKey = keyof SettingsRecords;
+
+export interface SavedRecord {
+  /** The record's key. */
+  type?: string;
+  /** ISO time of the save. */
+  savedAt?: string;
+  /** Fields that nobody has described yet. */
+  [field: string]: unknown;
+}
+
+export interface HotFolderSetting {
+  type?: string;
+  savedAt?: string;
+  /** The folder the user drops files into. Saving a record that names one makes its folders. */
+  hotFolderPath?: string;
+  /** The folder is watched from the start of the application on. */
+  enabled?: boolean;
+  autoStart?: boolean;
+}
+
+/** Options of keyring and sticker nesting that the nesting itself reads; lengths in millimetres. */
+export interface NestingOptionsRecord extends SavedRecord {
+  width?: number;
+  height?: number;
+  gap?: number;
+  /** Degrees as text, separated by commas. */
+  rotations?: string;
+  nfpRotations?: string;
+  registerMark?: number;
+  registerMark2?: number;
+  registerMarkMargin?: number;
+  registerMarkType?: string;
+  regMarkLLength?: number;
+  regMarkLLineWidth?: number;
+  regMarkLMargin?: number;
+  binPadding?: number;
+  spotColorEnabled?: boolean;
+  spotColorName?: string;
+  /** Per cent. */
+  spotC?: number;
+  spotM?: number;
+  spotY?: number;
+  spotK?: number;
+  cutlineRenderMode?: 'stroke' | 'fill';
+  /** Names under which the cut-line layer is looked for; older records name up to three one by one. */
+  cutlineNames?: string[];
+  cutline1?: string;
+  cutline2?: string;
+  cutline3?: string;
+  cutlineWidthMode?: string;
+  cutlineWidth?: number;
+  cutlineOffset?: number;
+  maskOffset?: number;
+  targetSizeMm?: number;
+  whiteUnderEnabled?: boolean;
+  whiteUnderSize?: number;
+  whiteUnderOverprint?: boolean;
+  whiteUnderSpotName?: string;
+  outputPath?: string;
+  skipNestingConfirm?: boolean;
+}
