@@ -1,0 +1,32 @@
+import i18next from 'i18next';
+
+/** Texts by language code, as the translation library takes them. */
+export type TranslationResources = Record<string, { translation: Record<string, string> }>;
+
+/** The first call loads the texts; every later call only switches the language. */
+export async function initI18n(language = 'ko', resources: TranslationResources = {}): Promise<void> {
+  if (i18next.isInitialized) return changeLanguage(language);
+  await i18next.init({
+    lng: language,
+    fallbackLng: 'ko',
+    resources,
+    // The keys are flat texts with points in them, not paths into a table of tables.
+    keySeparator: false,
+    nsSeparator: false,
+    // Pages put texts into the document as text, so escaping would show.
+    interpolation: { escapeValue: false },
+  });
+}
+
+/** The text of a key in the current language, with `{{name}}` filled in from `values`. */
+export function t(key: string, values?: Readonly<Record<string, unknown>>): string {
+  return i18next.t(key, { ...values });
+}
+
+export async function changeLanguage(language: string): Promise<void> {
+  await i18next.changeLanguage(language);
+}
+
+export function getCurrentLanguage(): string {
+  return i18next.language ?? 'ko';
+}
