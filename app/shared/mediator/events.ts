@@ -36,6 +36,12 @@ export interface Notifications {
   SaveNestingRecord: NestingRecord;
   R2DownloadComplete: CompletedDownload;
 
+  // Admin pages of the web service
+  AdminPostMessage: { origin: string; data: { type: string; [field: string]: unknown } };
+  AdminLoginStatus: { loggedIn: boolean; loginId: string | null; ts: number };
+  AdminNavigate: { url: string };
+  AdminLogout: { ts: number };
+
   // Sheet database
   InsertSheetJob: { payload: NewSheetJob };
   UpdateSheetJobDims: { job_id: string; width_mm: number; height_mm: number; page_count?: number };
