@@ -5,6 +5,8 @@
 import type { DirectAddResult } from './intake/directIntake.ts';
 import type { IntakeRowRef, ReacceptFields } from './intake/orderRow.ts';
 import type { DirectRemoteRow, IntakeRemoteRow } from './intake/remoteRows.ts';
+import type { JobRow, SheetJobRow } from './jobs.ts';
+import type { NestingSheetInfo, OrderFacts } from './mediator/events.ts';
 
 /** Requests: a page asks, the application answers. */
 export interface RequestChannels
@@ -107,11 +109,11 @@ interface FileChannels {
   'fs:readFileArrayBuffer': (file: PathArgument) => Uint8Array;
   'fs:fileExists': (file: PathArgument) => boolean;
   'fs:fileStat': (file: PathArgument) => { size: number; mtimeMs: number };
-  'fs:mkdir': (folder: string, options?: { recursive?: boolean }) => true;
+  'fs:mkdir': (folder: string, options?: { recursive?: boolean }) => boolean;
   'fs:writeFile': (file: string, text: string) => { success: true; path: string };
   /** Base64 text, or a data address whose content counts. */
-  'fs:saveFileBase64': (file: string, data: string) => true;
-  'fs:rmDir': (folder: string) => true;
+  'fs:saveFileBase64': (file: string, data: string) => boolean;
+  'fs:rmDir': (folder: string) => boolean;
   'fs:getHomeDirectory': () => string;
   'fs:getUserDataPath': () => string;
   'fs:openDialog': () => string | null;
@@ -142,33 +144,41 @@ interface ProfileChannels {
   'icc:openGuide': (address: string) => Outcome;
 }
 
-/** A row of the sheet records, and which of its files are still there. */
-export interface NestingSheetRecord {
+/** One sheet that was confirmed, as the job database keeps it. */
+export interface NestingSheetRow {
+  id: number;
+  process_id: string;
+  sheet_number: string;
+  total_parts: number;
+  total_groups: number;
+  duration_ms: number;
   output_path: string;
+  bin_width: number;
+  bin_height: number;
+  product_type: string;
+  created_at: string;
+}
+
+/** The same with what is still there of its files. */
+export interface NestingSheetRecord extends NestingSheetRow {
   pdfExists: boolean;
   aiExists: boolean;
-  /** The cut file beside a print file, else the empty text. */
+  /** The cut file that belongs to a print file, else the empty text. */
   cutPath: string;
   cutExists: boolean;
-  [column: string]: unknown;
 }
 
 interface DatabaseChannels {
-  'jobs:add': (job: unknown) => { ok: boolean };
+  'jobs:add': (job: JobRow) => { ok: true };
   'jobs:pickQueued': () => { job_id: string; folder_path: string } | null;
-  'db:saveNestingSheetInfo': (info: unknown) => Outcome;
-  'db:getR2DownloadByFileName': (query: { fileName: string }) => unknown;
+  'db:saveNestingSheetInfo': (info: NestingSheetInfo) => Outcome;
+  'db:getR2DownloadByFileName': (question: { fileName: string }) => OrderFacts | null;
   'db:getNestingSheetInfo': (range: { startDate: string; endDate: string }) => NestingSheetRecord[];
-  'sheetdb:getQueuedJobs': () => unknown[];
-  'sheetdb:deleteJobs': (jobIds: string[]) => { ok: boolean; deleted?: number; error?: string };
-  'sheetdb:completeJobs': (jobIds: string[]) => { ok: boolean; completed?: number; error?: string };
-  'sheetdb:updateQuantity': (jobId: string, quantity: number) => { ok: boolean; error?: string };
-  'sheetdb:updateDims': (
-    jobId: string,
-    widthMm: number,
-    heightMm: number,
-    pageCount?: number,
-  ) => { ok: boolean; error?: string };
+  'sheetdb:getQueuedJobs': () => SheetJobRow[];
+  'sheetdb:deleteJobs': (jobIds: string[]) => Outcome<{ deleted: number }>;
+  'sheetdb:completeJobs': (jobIds: string[]) => Outcome<{ completed: number }>;
+  'sheetdb:updateQuantity': (jobId: string, quantity: number) => Outcome;
+  'sheetdb:updateDims': (jobId: string, widthMm: number, heightMm: number, pageCount?: number) => Outcome;
 }
 
 /** A rectangle to place on a sheet, in mm; further fields travel with it. */

@@ -13,7 +13,12 @@ export type Party =
 /** Tells whether a message truly comes from that page. */
 export type SenderCheck = (sender: Sender, party: Party) => boolean;
 
+type Arguments<C extends keyof RequestChannels> = Parameters<RequestChannels[C]>;
 type Answer<C extends keyof RequestChannels> = ReturnType<RequestChannels[C]>;
+type Answers = { [C in keyof RequestChannels]: (...args: Arguments<C>) => Answer<C> | Promise<Answer<C>> };
+type Handlers = {
+  [C in keyof RequestChannels]: (sender: Sender, ...args: Arguments<C>) => Answer<C> | Promise<Answer<C>>;
+};
 
 export interface RequestRule<C extends keyof RequestChannels> {
   readonly from: Party | readonly Party[];
@@ -31,15 +36,21 @@ export class ChannelDesk {
     private readonly isFrom: SenderCheck,
   ) {}
 
-  handle<C extends keyof RequestChannels>(
-    channel: C,
-    rule: RequestRule<C>,
-    handler: (sender: Sender, ...args: Parameters<RequestChannels[C]>) => Answer<C> | Promise<Answer<C>>,
-  ): void {
+  /** Most requests: only the main window's own page may make them, and who asks changes nothing. */
+  answer<C extends keyof RequestChannels>(channel: C, handler: Answers[C]): void {
+    const answer = handler as (...args: unknown[]) => unknown;
     this.registry.handle(channel, (sender, ...args) => {
-      if (this.allows(sender, rule.from)) return handler(sender, ...(args as Parameters<RequestChannels[C]>));
-      if (rule.refusal) return rule.refusal();
-      throw new Error(`This page may not use ${channel}`);
+      this.demand(sender, 'mainWindow', channel);
+      return answer(...args);
+    });
+  }
+
+  handle<C extends keyof RequestChannels>(channel: C, rule: RequestRule<C>, handler: Handlers[C]): void {
+    const answer = handler as (sender: Sender, ...args: unknown[]) => unknown;
+    this.registry.handle(channel, (sender, ...args) => {
+      if (rule.refusal && !this.allows(sender, rule.from)) return rule.refusal();
+      this.demand(sender, rule.from, channel);
+      return answer(sender, ...args);
     });
   }
 
@@ -52,6 +63,10 @@ export class ChannelDesk {
     this.registry.on(channel, (sender, payload) => {
       if (this.allows(sender, from)) listener(sender, payload as OneWayChannels[C]);
     });
+  }
+
+  private demand(sender: Sender, from: Party | readonly Party[], channel: string): void {
+    if (!this.allows(sender, from)) throw new Error(`This page may not use ${channel}`);
   }
 
   private allows(sender: Sender, from: Party | readonly Party[]): boolean {

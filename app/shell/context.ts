@@ -1,16 +1,26 @@
 import type { Host, HostView, HostWindow } from '../host/index.ts';
 import type { Runtime } from '../service/base/runtime.ts';
+import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import type { ChannelDesk } from './ChannelDesk.ts';
-import type { ServiceRegistry } from './ServiceRegistry.ts';
-import type { LoginAcknowledgement, LoginCompletion, MainBus, ServiceTable } from './services.ts';
+import type {
+  EngineBridge,
+  LoginAcknowledgement,
+  LoginCompletion,
+  OutputProfiles,
+  ServiceLookup,
+  ServiceTable,
+} from './services.ts';
 
 /** What every part of the shell is built from. */
 export interface ShellContext {
   readonly host: Host;
   readonly desk: ChannelDesk;
-  readonly bus: MainBus;
+  readonly bus: ServiceMediator;
   /** Services by key. Empty until they are built: ask at each use and answer the failure form when one is missing. */
-  readonly services: ServiceRegistry;
+  readonly services: ServiceLookup;
+  readonly engine: EngineBridge;
+  /** Not part of every build. */
+  readonly outputProfiles?: OutputProfiles;
   readonly translation: Translation;
   readonly runtime: Runtime;
   readonly stage: Stage;

@@ -1,62 +1,98 @@
+import type { Services } from '../service/base/services.ts';
+import type { NestingSheetRow } from '../shared/channels.ts';
+import type { EngineMessage } from '../shared/engineCommands.ts';
+import type { JobRow, SheetJobRow } from '../shared/jobs.ts';
+import type { NestingSheetInfo, OrderFacts } from '../shared/mediator/events.ts';
+
+/** Every service the shell speaks to, by key. One that is not there yet is absent from the registry. */
+export type ServiceTable = Services & Omit<ComingServices, keyof Services>;
+
+export interface ServiceLookup {
+  get<K extends keyof ServiceTable>(key: K): ServiceTable[K] | undefined;
+}
+
 /**
- * The services by key, each with what the shell asks of it and no more. The classes themselves fit in
- * here; a service that is not part of this build is simply absent from the registry.
+ * What the shell asks of services that are still to be built, and no more. A service that adds its own row to
+ * the table of the service core replaces the one here.
  */
-export interface ServiceTable {
-  settings: Service & {
-    loadSettings(key: string): Promise<unknown>;
-    saveSettings(key: string, record: unknown): Promise<{ success: boolean }>;
+interface ComingServices {
+  db: {
+    addJob(job: JobRow): { ok: true };
+    pickQueued(): { job_id: string; folder_path: string } | null;
+    respondToSaveNestingSheetInfo(info: NestingSheetInfo): void;
+    respondToGetR2DownloadByFileName(question: { file_name?: string }): OrderFacts | null;
+    respondToGetNestingSheetInfoByDate(range: { startDate: string; endDate: string }): NestingSheetRow[];
   };
-  hotfolder: Service & HotFolders;
-  db: Service & JobDatabase;
-  sheetdb: Service & SheetDatabase;
-  svg: Service;
-  polygon: Service;
-  nfp: Service & {
+  sheetdb: {
+    getQueuedJobs(): SheetJobRow[];
+    deleteJobs(jobIds: string[]): { ok: true; deleted: number };
+    completeJobs(jobIds: string[]): { ok: true; completed: number };
+    updateQuantity(jobId: string, quantity: number): { ok: true };
+    updateDims(jobId: string, widthMm: number, heightMm: number, pageCount: number): { ok: true };
+  };
+  update: {
+    respondToUpdateCheck(): unknown;
+    respondToUpdateDownload(): unknown;
+    respondToUpdateInstall(): unknown;
+  };
+  nfp: {
     respondToCalculateNFP(request: unknown): unknown;
     respondToBatchCalculateNFP(request: unknown): unknown;
   };
-  nesting: Service;
-  image: Service;
-  identity: Service & {
+  hotfolder: HotFolders;
+  identity: {
     ensureIdentity(): Promise<IdentityRecord>;
     /** The current identity; its token is empty until the web service has confirmed it. */
     readonly identity?: IdentityRecord | null;
     onAuthComplete?: ((completion: LoginCompletion) => void) | null;
     onAuthInitAck?: ((acknowledgement: LoginAcknowledgement) => void) | null;
   };
-  socket: Service & {
+  socket: {
     readonly connected: boolean;
     /** The service's own copy of the identity. */
     readonly identity?: { readonly token?: string } | null;
     send(message: Readonly<Record<string, unknown>>): void;
   };
-  podAdmin: Service;
-  r2: Service & CustomerIntake;
-  illustrator: Service & { readonly connected: boolean };
-  update: Service & {
-    respondToUpdateDownload(): unknown;
-    respondToUpdateInstall(): unknown;
-    respondToUpdateCheck(): unknown;
+  r2: CustomerIntake;
+  illustrator: { readonly connected: boolean };
+}
+
+/** The two ways to run a command of the engine program. */
+export interface EngineBridge {
+  /** The long-lived engine process; test `isReady` before each use. */
+  getDaemon(): EngineDaemon | null | undefined;
+  /** One process for one command. */
+  spawnPython(run: {
+    payload: object;
+    label: string;
+    timeout?: number;
+    onMessage?: (message: EngineMessage) => void;
+    onStdout?: (line: string) => void;
+    onStderr?: (line: string) => void;
+  }): { promise: Promise<number> };
+}
+
+export interface EngineDaemon {
+  readonly isReady: boolean;
+  send(request: { payload: object; timeout?: number; onMessage?: (message: EngineMessage) => void }): {
+    promise: Promise<number>;
   };
-  impose: Service;
-  startInit: Service & { init(): Promise<void> };
 }
 
-export type ServiceKey = keyof ServiceTable;
-
-export interface Service {
-  start(): unknown;
-}
-
-/** The main process's event bus. */
-export interface MainBus {
-  notification(key: string, data?: unknown): void;
-  request(key: string, data?: unknown): Promise<unknown>;
-  addObserver(key: string, observer: object | null, callBack: (data: never) => unknown, options?: unknown): () => void;
-  /** The event name behind a dotted key; nothing when the key is unknown. */
-  resolveEventName(key: string): string | null | undefined;
-  setServices(services: Record<string, object>): void;
+/** Finding and checking the colour profiles that go into finished PDFs. */
+export interface OutputProfiles {
+  readonly PRODUCTS: Readonly<Record<string, unknown>>;
+  readonly PROFILE_GUIDE_LINKS: readonly { id: string; label: string; url: string }[];
+  initIccProfiles(): Promise<void>;
+  scanIccProfiles(): Promise<{ scannedAt: unknown; profiles: unknown }>;
+  loadIccCache(): Promise<{ scannedAt: unknown; profiles: unknown }>;
+  loadProfileSelection(product: string): Promise<unknown>;
+  resolveOutputProfile(product: string): Promise<object | null>;
+  verifyProfile(selection: object): Promise<{ ok: boolean; reason?: string }>;
+  /** The profile to put into a PDF; null for none, also when the chosen one is not what it was. */
+  resolveVerifiedProfile(product: string): Promise<object | null>;
+  userProfileDir(): string;
+  isGuideUrl(address: string): boolean;
 }
 
 export interface HotFolders {
@@ -71,22 +107,6 @@ export interface HotFolders {
 export interface WatcherAnswer {
   success: boolean;
   error?: string;
-}
-
-export interface JobDatabase {
-  addJob(job: never): { ok: boolean };
-  pickQueued(): { job_id: string; folder_path: string } | null;
-  respondToSaveNestingSheetInfo(info: never): unknown;
-  respondToGetR2DownloadByFileName(query: { file_name: string }): unknown;
-  respondToGetNestingSheetInfoByDate(range: { startDate: string; endDate: string }): unknown;
-}
-
-export interface SheetDatabase {
-  getQueuedJobs(): unknown[];
-  deleteJobs(jobIds: string[]): { ok: boolean };
-  completeJobs(jobIds: string[]): { ok: boolean };
-  updateQuantity(jobId: string, quantity: number): { ok: boolean };
-  updateDims(jobId: string, widthMm: number, heightMm: number, pageCount: number): { ok: boolean };
 }
 
 export interface IdentityRecord {

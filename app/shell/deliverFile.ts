@@ -1,0 +1,62 @@
+import { randomUUID } from 'node:crypto';
+import { copyFile, link, open, rename, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** Copies a file whole over the target, or leaves the target as it was. */
+export async function copyOver(source: string, target: string): Promise<void> {
+  await withPartFile(target, async (part) => {
+    await copyFile(source, part);
+    await rename(part, target);
+  });
+}
+
+/**
+ * Copies a file into a folder that others watch, under the first of the names that is free there.
+ * It shows up complete, and what lies there already is never replaced. Answers the name it got.
+ */
+export async function copyBeside(source: string, folder: string, names: Iterable<string>): Promise<string> {
+  return withPartFile(join(folder, 'incoming'), async (part) => {
+    await copyFile(source, part);
+    for (const name of names) {
+      if (await moveIfFree(part, join(folder, name))) return name;
+    }
+    throw new Error('No free name is left');
+  });
+}
+
+/** Takes a file name for this process alone: false when something has it already. */
+export async function reserveFile(path: string): Promise<boolean> {
+  try {
+    await (await open(path, 'wx')).close();
+    return true;
+  } catch (error) {
+    if (isCode(error, 'EEXIST')) return false;
+    throw error;
+  }
+}
+
+async function withPartFile<T>(target: string, work: (part: string) => Promise<T>): Promise<T> {
+  const part = `${target}.${randomUUID().slice(0, 8)}.part`;
+  try {
+    return await work(part);
+  } finally {
+    await rm(part, { force: true });
+  }
+}
+
+async function moveIfFree(file: string, target: string): Promise<boolean> {
+  try {
+    await link(file, target);
+    return true;
+  } catch (error) {
+    if (isCode(error, 'EEXIST')) return false;
+  }
+  // Memory sticks and some network folders know no second name for a file: there the name is reserved first.
+  if (!(await reserveFile(target))) return false;
+  await rename(file, target);
+  return true;
+}
+
+function isCode(error: unknown, code: string): boolean {
+  return (error as NodeJS.ErrnoException | null)?.code === code;
+}

@@ -1,0 +1,18 @@
+/** The answer, or what went wrong as an answer of its own. */
+export async function orFailure<T>(answer: () => T | Promise<T>): Promise<T | { ok: false; error: string }> {
+  try {
+    return await answer();
+  } catch (error) {
+    return { ok: false, error: messageOf(error) };
+  }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** Services come after the pages' channels, and some are not part of every build. */
+export function present<T>(service: T | undefined, name: string): T {
+  if (!service) throw new Error(`${name} is not available`);
+  return service;
+}
