@@ -9,9 +9,9 @@ export interface SettingsRecords {
   sticker_sheet_nesting_options: SavedRecord;
   jig_placement_options: SavedRecord;
   preprocess_options: SavedRecord;
-  custom_sizes: SavedRecord;
-  sticker_custom_sizes: SavedRecord;
-  sticker_sheet_custom_sizes: SavedRecord;
+  custom_sizes: CustomSizesRecord;
+  sticker_custom_sizes: CustomSizesRecord;
+  sticker_sheet_custom_sizes: CustomSizesRecord;
   hotfolder: HotFolderSetting;
   'hotfolder-sticker': HotFolderSetting;
   'hotfolder-sheet': HotFolderSetting;
@@ -32,6 +32,13 @@ export interface SavedRecord {
   savedAt?: string;
   /** Fields that nobody has described yet. */
   [field: string]: unknown;
+}
+
+/** Sheet sizes that the user typed in, such as '700x500' in millimetres. */
+export interface CustomSizesRecord {
+  type?: string;
+  savedAt?: string;
+  sizes: string[];
 }
 
 export interface HotFolderSetting {
