@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import { nestBoxes, parseSizeFromFilename, toJobOutItems } from './nestBoxes.ts';
+
+const copies = (count: number, w: number, h: number) =>
+  Array.from({ length: count }, (_, index) => ({ id: `${w}x${h}_${index + 1}`, w, h }));
+
+test.each([
+  { name: 'boxes may end at the edge', sheet: [100, 60], options: { padding: 10 }, boxes: copies(2, 45, 60), pages: 1 },
+  {
+    name: 'the sheet itself fits, whatever the gap',
+    sheet: [100, 60],
+    options: { padding: 10 },
+    boxes: copies(1, 100, 60),
+    pages: 1,
+  },
+  {
+    name: 'three times 33.3 with gaps of 0.1 fill 100.1',
+    sheet: [100.1, 50],
+    options: { padding: 0.1 },
+    boxes: copies(3, 33.3, 50),
+    pages: 1,
+  },
+  {
+    name: 'the margin counts on both sides',
+    sheet: [100.2, 50.2],
+    options: { margin: 0.1 },
+    boxes: copies(1, 100, 50),
+    pages: 1,
+  },
+  {
+    name: 'a full sheet opens the next',
+    sheet: [100, 60],
+    options: { padding: 11 },
+    boxes: copies(2, 45, 60),
+    pages: 2,
+  },
+])('$name', ({ sheet: [width, height], options, boxes, pages }) => {
+  const { stats, unplaced } = nestBoxes(boxes, width!, height!, { rotate: false, ...options });
+  expect({ pages: stats.pageCount, unplaced }).toEqual({ pages, unplaced: [] });
+});
+
+test('boxes lie where the packer put them, to the millimetre', () => {
+  const boxes = [
+    { id: 'long', w: 100, h: 400, file: 'a.pdf' },
+    { id: 'small', w: 50, h: 50 },
+    { id: 'square', w: 200, h: 200 },
+  ];
+  const { pages, stats } = nestBoxes(boxes, 400, 220, { padding: 5, margin: 10 });
+  // 380 × 200 are left within the margins: the long one goes first and must be turned, but even so is too long.
+  expect(pages).toEqual([
+    [
+      { id: 'square', w: 200, h: 200, x: 10, y: 10 },
+      { id: 'small', w: 50, h: 50, x: 215, y: 10 },
+    ],
+  ]);
+  expect(stats).toEqual({ totalBoxes: 3, placedCount: 2, unplacedCount: 1, pageCount: 1, fillRates: [48.3] });
+});
+
+test('a box is turned only when it does not fit upright', () => {
+  const { pages } = nestBoxes([...copies(1, 60, 40), ...copies(1, 30, 90)], 100, 70, { padding: 0, sort: false });
+  expect(pages.map((page) => page.map(({ id, x, y, w, h, rotated }) => [id, x, y, w, h, rotated]))).toEqual([
+    [
+      ['60x40_1', 0, 0, 60, 40, undefined],
+      ['30x90_1', 0, 40, 90, 30, true],
+    ],
+  ]);
+  const upright = nestBoxes(copies(1, 30, 90), 100, 70, { rotate: false });
+  expect(upright.unplaced).toEqual([{ id: '30x90_1', w: 30, h: 90, reason: 'too_large' }]);
+});
+
+test('boxes keep their gap on a mixed sheet and none is lost', () => {
+  const boxes = Array.from({ length: 300 }, (_, i) => ({
+    id: String(i),
+    w: 20 + ((i * 37) % 60),
+    h: 20.5 + ((i * 53) % 70),
+  }));
+  const { pages } = nestBoxes(boxes, 500, 700, { padding: 3, margin: 5 });
+  expect(
+    pages
+      .flat()
+      .map(({ id }) => id)
+      .sort(),
+  ).toEqual(boxes.map(({ id }) => id).sort());
+  const apart = (a: (typeof pages)[0][0], b: (typeof pages)[0][0]) =>
+    Math.max(b.x - (a.x + a.w), a.x - (b.x + b.w), b.y - (a.y + a.h), a.y - (b.y + b.h));
+  const toEdge = pages.flat().map((box) => Math.min(box.x, box.y, 500 - box.x - box.w, 700 - box.y - box.h));
+  const gaps = pages.flatMap((page) => page.flatMap((box, at) => page.slice(at + 1).map((other) => apart(box, other))));
+  expect(Math.min(...toEdge)).toBeCloseTo(5, 6);
+  expect(gaps.reduce((a, b) => Math.min(a, b))).toBeCloseTo(3, 6);
+});
+
+test('a size that is no number ends unplaced, without a reason and without an endless run', () => {
+  const { unplaced, pages } = nestBoxes([{ id: 'odd', w: Number.NaN, h: 10 }, ...copies(1, 10, 10)], 100, 100);
+  expect(unplaced.map(({ id, reason }) => [id, reason])).toEqual([['odd', undefined]]);
+  expect(pages.flat()).toHaveLength(1);
+});
+
+test('sizes come from file names, items for the sheet PDF from placed boxes', () => {
+  expect(parseSizeFromFilename('card_90.5mmx50MM_2.pdf')).toEqual({ w: 90.5, h: 50 });
+  expect(parseSizeFromFilename('A 90mm×50mm')).toEqual({ w: 90, h: 50 });
+  expect(parseSizeFromFilename('card 90 mm x 50 mm.pdf')).toBeNull();
+  expect(toJobOutItems([{ id: 'a', w: 9, h: 5, x: 1.004, y: 2.006, rotated: true }])).toEqual([
+    { file: 'a', x: 1, y: 2.01, w: 9, h: 5, rot: 90, anchor: 'TL' },
+  ]);
+});

@@ -1,0 +1,102 @@
+import type { PlacedSheetBox, SheetBox, SheetLayout } from '../../shared/channels.ts';
+import { MaxRects } from './MaxRects.ts';
+
+export interface BoxNestOptions {
+  /** Gap between boxes. */
+  padding?: number;
+  /** Kept free on every side of the sheet. */
+  margin?: number;
+  /** Boxes may be turned by 90 degrees. */
+  rotate?: boolean;
+  /** Longest boxes first. */
+  sort?: boolean;
+}
+
+/** Packs rectangular boxes onto as many sheets of a fixed size as they need. Lengths are millimetres. */
+export function nestBoxes(
+  boxes: readonly SheetBox[],
+  sheetW: number,
+  sheetH: number,
+  { padding = 3, margin = 0, rotate = true, sort = true }: BoxNestOptions = {},
+): SheetLayout {
+  const width = exact(sheetW - 2 * margin);
+  const height = exact(sheetH - 2 * margin);
+  const tooLarge = ({ w, h }: SheetBox) => (w > width || h > height) && !(rotate && h <= width && w <= height);
+
+  const unplaced: SheetBox[] = boxes.filter(tooLarge).map((box) => ({ ...box, reason: 'too_large' }));
+  let waiting = boxes.filter((box) => !tooLarge(box));
+  if (sort) waiting.sort((a, b) => Math.max(b.w, b.h) - Math.max(a.w, a.h));
+
+  const pages: PlacedSheetBox[][] = [];
+  while (waiting.length > 0) {
+    // The last box of a row and of a column needs no gap behind it: the sheet is larger by that gap.
+    const sheet = new MaxRects(width + padding, height + padding, padding);
+    waiting = waiting.filter((box) => !insertEitherWay(sheet, box, rotate));
+    if (sheet.placed.length === 0) {
+      unplaced.push(...waiting);
+      break;
+    }
+    pages.push(sheet.placed.map((box) => ({ ...box, x: exact(box.x + margin), y: exact(box.y + margin) })));
+  }
+
+  return {
+    pages,
+    unplaced,
+    stats: {
+      totalBoxes: boxes.length,
+      placedCount: pages.reduce((count, page) => count + page.length, 0),
+      unplacedCount: unplaced.length,
+      pageCount: pages.length,
+      fillRates: pages.map((page) => fillRate(page, sheetW * sheetH)),
+    },
+  };
+}
+
+/** Without the rounding errors of sums such as 100.1 − 10.1, which would cost a box that just fits. */
+function exact(length: number): number {
+  return Math.round(length * 1e6) / 1e6;
+}
+
+function insertEitherWay(sheet: MaxRects, box: SheetBox, rotate: boolean): boolean {
+  if (sheet.insert(box)) return true;
+  return rotate && box.w !== box.h && sheet.insert({ ...box, w: box.h, h: box.w, rotated: true });
+}
+
+/** Per cent of the whole sheet, margins included, to one decimal. */
+function fillRate(page: readonly PlacedSheetBox[], sheetArea: number): number {
+  const used = page.reduce((area, { w, h }) => area + w * h, 0);
+  return Math.round((used / sheetArea) * 1000) / 10;
+}
+
+/** The item records of a sheet PDF. */
+export function toJobOutItems(page: readonly PlacedSheetBox[]) {
+  return page.map(({ file, id, x, y, w, h, rotated }) => ({
+    file: (file as string | undefined) || id,
+    x: toHundredths(x),
+    y: toHundredths(y),
+    w,
+    h,
+    rot: rotated ? 90 : 0,
+    anchor: 'TL',
+  }));
+}
+
+function toHundredths(length: number): number {
+  return Math.round(length * 100) / 100;
+}
+
+/** The size that a name such as "card_90.5mmx50mm.pdf" gives. */
+export function parseSizeFromFilename(name: string): { w: number; h: number } | null {
+  const found = /(\d+(?:\.\d+)?)mm[x×](\d+(?:\.\d+)?)mm/i.exec(name);
+  return found ? { w: Number(found[1]), h: Number(found[2]) } : null;
+}
+
+/** One box for each file whose name gives its size. */
+export function buildBoxesFromFilenames(names: readonly string[]): SheetBox[] {
+  return names.flatMap((name) => {
+    const size = parseSizeFromFilename(name);
+    if (size) return [{ id: name, file: name, ...size }];
+    console.warn(`[nestBoxes] No size in the file name: ${name}`);
+    return [];
+  });
+}
