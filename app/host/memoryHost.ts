@@ -9,6 +9,7 @@ import type {
   HostSession,
   HostView,
   HostWindow,
+  MainWindowOptions,
   Menu,
   PageOptions,
   Rectangle,
@@ -44,7 +45,7 @@ export class MemoryHost implements Host {
     this.started = true;
   }
 
-  async openMainWindow(options: WindowOptions): Promise<MemoryWindow> {
+  async openMainWindow(options: MainWindowOptions): Promise<MemoryWindow> {
     return this.openWindow(options);
   }
 

@@ -3,9 +3,14 @@ import { copyFile, link, open, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 /** Copies a file whole over the target, or leaves the target as it was. */
-export async function copyOver(source: string, target: string): Promise<void> {
-  await withPartFile(target, async (part) => {
-    await copyFile(source, part);
+export function copyOver(source: string, target: string): Promise<void> {
+  return deliver(target, (part) => copyFile(source, part));
+}
+
+/** Has a file written under another name and moves it over the target once it is complete. */
+export function deliver(target: string, write: (part: string) => Promise<void>): Promise<void> {
+  return withPartFile(target, async (part) => {
+    await write(part);
     await rename(part, target);
   });
 }
@@ -14,7 +19,7 @@ export async function copyOver(source: string, target: string): Promise<void> {
  * Copies a file into a folder that others watch, under the first of the names that is free there.
  * It shows up complete, and what lies there already is never replaced. Answers the name it got.
  */
-export async function copyBeside(source: string, folder: string, names: Iterable<string>): Promise<string> {
+export function copyBeside(source: string, folder: string, names: Iterable<string>): Promise<string> {
   return withPartFile(join(folder, 'incoming'), async (part) => {
     await copyFile(source, part);
     for (const name of names) {

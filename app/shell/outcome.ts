@@ -1,3 +1,15 @@
+import { answerWithin } from '../shared/timeLimit.ts';
+
+/** Does one step of a sequence that goes on whatever happens; a failure, or no end in time, is in the main log. */
+export async function attempt(name: string, work: () => unknown, limitMs?: number): Promise<void> {
+  try {
+    const done = Promise.resolve(work());
+    await (limitMs === undefined ? done : answerWithin(limitMs, done));
+  } catch (error) {
+    console.error(`[Shell] ${name}:`, error);
+  }
+}
+
 /** The answer, or what went wrong as an answer of its own. */
 export async function orFailure<T>(answer: () => T | Promise<T>): Promise<T | { ok: false; error: string }> {
   try {

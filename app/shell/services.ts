@@ -144,6 +144,8 @@ export interface CustomerIntake {
   listDirectIntakes(): Promise<unknown[]>;
   getDirectIntakeDetail(id: string): Promise<unknown>;
   directIntakeFolder(id: string): Promise<string | null>;
+  /** Takes batches off the list; folders and files stay. Each id comes back in one of the lists. */
+  deleteDirectIntakes(ids: readonly string[]): Promise<Record<'deleted' | 'busy' | 'missing', string[]>>;
   intakeJobSnapshot(): unknown;
   intakeOutlineStatus(): unknown;
   intakeOutlineRow(key: string): unknown;

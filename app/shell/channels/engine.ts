@@ -1,0 +1,78 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { replaceFile } from '../../service/base/files.ts';
+import type { JobTicket } from '../../shared/jobs.ts';
+import type { ShellContext } from '../context.ts';
+import { firstEngineMessage } from '../engineRun.ts';
+import { exists } from '../fileChecks.ts';
+import { orFailure, present } from '../outcome.ts';
+
+const PAGE_RUN_LIMIT_MS = 180_000;
+
+/** Work of the engine program and of the no-fit module that a page asks for itself. */
+export function registerEngineChannels({ desk, engine, services }: ShellContext): void {
+  desk.answer('pdf:preview', ({ pdfPath, outputPath, width }) =>
+    orFailure(async () => {
+      const ticketPath = join(dirname(pdfPath), 'ticket.json');
+      const known = await knownPreview(ticketPath, outputPath);
+      if (known) return { ok: true, outputPath, ...known };
+
+      await mkdir(dirname(outputPath), { recursive: true });
+      const payload = { type: 'pdf_thumb', pdf_path: pdfPath, output_path: outputPath, width: width || 800 };
+      const message = await firstEngineMessage(engine, payload, 'PdfPreview');
+      if (!message.ok) return { ok: false, error: message.error || 'pdf_thumb failed' };
+
+      const size = { widthMm: millimetres(message['page_width_pt']), heightMm: millimetres(message['page_height_pt']) };
+      // The size only spares the next preview a run; a job without a ticket goes without.
+      await amendTicket(ticketPath, { pdf_size: size }).catch(() => {});
+      return { ok: true, outputPath, ...size };
+    }),
+  );
+
+  desk.answer('sticker:resizeDieCut', () => ({ ok: false, error: 'Die-cut resizing is not available yet' }));
+
+  desk.answer('nfp:calculate', (request) =>
+    present(services.get('nfp'), 'The no-fit service').respondToCalculateNFP(request),
+  );
+  desk.answer('nfp:batch', (request) =>
+    present(services.get('nfp'), 'The no-fit service').respondToBatchCalculateNFP(request),
+  );
+
+  desk.handle('nest:pdfToSvg', { from: 'mainWindow' }, async ({ page }, { jsonString }) => {
+    const lines: string[] = [];
+    const code = await engine.spawnPython({
+      payload: typeof jsonString === 'string' ? JSON.parse(jsonString) : (jsonString as object),
+      timeout: PAGE_RUN_LIMIT_MS,
+      label: 'PdfToSvg',
+      onStdout: (line) => {
+        lines.push(line);
+        page.send('nest:pdfToSvg:stdout', line);
+      },
+      onStderr: (line) => page.send('nest:pdfToSvg:stderr', line),
+    }).promise;
+    return { code, stdout: lines.join('\n') };
+  });
+}
+
+/** The size of a preview that was made before and is still there. */
+async function knownPreview(ticketPath: string, outputPath: string) {
+  if (!(await exists(outputPath))) return null;
+  const size = await readTicket(ticketPath).then(
+    (ticket) => ticket.pdf_size,
+    () => null,
+  );
+  return size?.widthMm && size.heightMm ? { widthMm: size.widthMm, heightMm: size.heightMm } : null;
+}
+
+async function readTicket(path: string): Promise<Partial<JobTicket>> {
+  return JSON.parse(await readFile(path, 'utf8'));
+}
+
+async function amendTicket(path: string, fields: object): Promise<void> {
+  await replaceFile(path, JSON.stringify({ ...(await readTicket(path)), ...fields }, null, 2));
+}
+
+/** From points, to a tenth of a millimetre. */
+function millimetres(points: unknown): number | null {
+  return typeof points === 'number' && points ? Math.round((25.4 * points * 10) / 72) / 10 : null;
+}

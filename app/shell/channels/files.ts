@@ -1,0 +1,112 @@
+import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { basename, dirname, extname, join, parse } from 'node:path';
+import { replaceFile } from '../../service/base/files.ts';
+import type { DirectoryEntry, PathArgument } from '../../shared/channels.ts';
+import type { ShellContext } from '../context.ts';
+import { copyOver } from '../deliverFile.ts';
+import { exists } from '../fileChecks.ts';
+import { messageOf } from '../outcome.ts';
+
+/** The window's access to files, folders and file dialogs. */
+export function registerFileChannels({ desk, host, runtime, translation }: ShellContext): void {
+  desk.answer('fs:readDirectory', (folder) => explained('Failed to read directory', entriesOf(folder)));
+  desk.answer('fs:readDir', (folder) => explained('Failed to read directory', readdir(folder)));
+  desk.answer('fs:readFile', async (file, encoding) => {
+    const path = pathOf(file);
+    const wanted = typeof file === 'object' ? file?.encoding : encoding;
+    if (!wanted && !path) return undefined;
+    return readFile(path, (wanted || 'utf8') as BufferEncoding);
+  });
+  desk.answer('fs:readFileBinary', (file) => readFile(pathOf(file), 'latin1'));
+  desk.answer('fs:readFileBase64', (file) => readFile(pathOf(file), 'base64'));
+  desk.answer('fs:readFileArrayBuffer', (file) => readFile(pathOf(file)));
+  desk.answer('fs:fileExists', (file) => exists(pathOf(file)));
+  desk.answer('fs:fileStat', async (file) => {
+    const { size, mtimeMs } = await stat(pathOf(file));
+    return { size, mtimeMs };
+  });
+
+  desk.answer('fs:mkdir', async (folder, options = { recursive: true }) => {
+    await mkdir(folder, options);
+    return true;
+  });
+  desk.answer('fs:writeFile', async (path, text) => {
+    await explained('Failed to write file', replaceFile(path, text));
+    return { success: true, path };
+  });
+  desk.answer('fs:saveFileBase64', async (path, data) => {
+    if (!path) throw new Error('filePath required');
+    await mkdir(dirname(path), { recursive: true });
+    const isDataAddress = typeof data === 'string' && data.startsWith('data:');
+    const base64 = isDataAddress ? (data.split(',', 2)[1] ?? '') : data;
+    await replaceFile(path, Buffer.from(base64, 'base64'));
+    return true;
+  });
+  desk.answer('fs:rmDir', async (folder) => {
+    await rm(folder, { recursive: true, force: true });
+    return true;
+  });
+
+  desk.answer('fs:getHomeDirectory', () => host.desktop.homeDir);
+  desk.answer('fs:getUserDataPath', () => runtime.userDataDir);
+  desk.answer('fs:openDialog', () => host.dialogs.openFolder({}));
+  desk.answer('fs:openPdfDialog', () =>
+    host.dialogs.openFiles({ multiple: true, filters: [{ name: 'PDF', extensions: ['pdf'] }] }),
+  );
+  desk.answer('fs:openFile', async (path) => {
+    const problem = await host.desktop.openPath(path);
+    if (problem) throw new Error(problem);
+  });
+  desk.answer('fs:showInFolder', (path) => host.desktop.showInFolder(path));
+
+  desk.answer('fs:downloadFile', async (source, name, kind) => {
+    const savedPath = await host.dialogs.saveFile({
+      defaultPath: join(host.desktop.downloadsDir, suggestedName(name || basename(source), kind)),
+      filters: [
+        kind === 'pdf'
+          ? { name: translation.t('main.dialog.pdfFilter'), extensions: ['pdf'] }
+          : { name: translation.t('main.dialog.imageFilter'), extensions: ['png', 'jpg', 'jpeg', 'bmp', 'tiff'] },
+      ],
+    });
+    if (!savedPath) return { ok: false };
+    await copyOver(source, savedPath);
+    return { ok: true, savedPath };
+  });
+}
+
+/** Screens name a file in several ways. */
+function pathOf(argument: PathArgument): string {
+  if (typeof argument === 'string') return argument;
+  return argument?.path || argument?.filePath || argument?.filename || argument?.dir || '';
+}
+
+async function entriesOf(folder: string): Promise<DirectoryEntry[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  const described = await Promise.all(
+    entries.map(async (entry) => {
+      const path = join(folder, entry.name);
+      // An entry can vanish while the folder is read, or be a link to nowhere.
+      const status = await stat(path).catch(() => null);
+      if (!status) return [];
+      const { size, mtime } = status;
+      return [{ name: entry.name, path, isDirectory: entry.isDirectory(), size, modified: mtime.toISOString() }];
+    }),
+  );
+  return described.flat();
+}
+
+/** Under which name a result is offered for saving. */
+export function suggestedName(name: string, kind: string | undefined): string {
+  const { name: stem } = parse(name);
+  if (kind === 'rembg') return `${stem}_removed${extname(name) || '.png'}`;
+  if (kind === 'pdf' && extname(name).toLowerCase() !== '.pdf') return `${stem}.pdf`;
+  return name;
+}
+
+async function explained<T>(what: string, answer: Promise<T>): Promise<T> {
+  try {
+    return await answer;
+  } catch (error) {
+    throw new Error(`${what}: ${messageOf(error)}`);
+  }
+}

@@ -1,0 +1,88 @@
+import { randomInt } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { basename, parse } from 'node:path';
+import type { DroppedFile, HotFolderProduct } from '../../shared/channels.ts';
+import type { ShellContext } from '../context.ts';
+import { copyBeside } from '../deliverFile.ts';
+import { messageOf, present } from '../outcome.ts';
+import type { HotFolders, WatcherAnswer } from '../services.ts';
+
+const SETTINGS_KEYS = {
+  keyring: 'hotfolder',
+  sticker: 'hotfolder-sticker',
+  sheet: 'hotfolder-sheet',
+} as const satisfies Record<HotFolderProduct, string>;
+
+const PDF = /\.pdf$/i;
+const IMAGE = /\.(jpe?g|png|webp|tiff?|bmp)$/i;
+
+/** Starting and stopping the watchers, and files dropped onto the window. */
+export function registerHotFolderChannels(shell: ShellContext): void {
+  const { desk, services, stage } = shell;
+
+  const answering = async (work: (hotFolders: HotFolders) => Promise<WatcherAnswer>): Promise<WatcherAnswer> => {
+    try {
+      return await work(present(services.get('hotfolder'), 'The hot-folder service'));
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  };
+
+  desk.answer('hotfolder:start', ({ hotFolderPath }) =>
+    answering((folders) => folders.startHotFolderWatcher(stage.mainWindow, hotFolderPath)),
+  );
+  desk.answer('hotfolder:startSticker', ({ hotFolderPath }) =>
+    answering((folders) => folders.startStickerHotFolderWatcher(stage.mainWindow, hotFolderPath)),
+  );
+  desk.answer('hotfolder:startSheet', ({ hotFolderPath }) =>
+    answering((folders) => folders.startSheetHotFolderWatcher(stage.mainWindow, hotFolderPath)),
+  );
+  desk.answer('hotfolder:stop', () => answering((folders) => folders.stopHotFolderWatcher()));
+  desk.answer('hotfolder:stopSticker', () => answering((folders) => folders.stopStickerHotFolderWatcher()));
+  desk.answer('hotfolder:stopSheet', () => answering((folders) => folders.stopSheetHotFolderWatcher()));
+
+  desk.answer('hotfolder:dropFiles', async (files, { productType = 'keyring' } = {}) => {
+    try {
+      return await dropFiles(shell, files, productType);
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  });
+}
+
+async function dropFiles({ translation, ...shell }: ShellContext, files: string[], product: HotFolderProduct) {
+  const settings = await shell.waitForSettingsService();
+  const record = await settings.loadSettings(SETTINGS_KEYS[product] ?? SETTINGS_KEYS.keyring);
+  if (!record?.hotFolderPath) return { success: false as const, error: translation.t('main.hotfolderNotSet') };
+
+  await mkdir(record.hotFolderPath, { recursive: true });
+  const results: DroppedFile[] = [];
+  for (const file of files) {
+    const name = basename(file);
+    if (PDF.test(name) || (product === 'sticker' && IMAGE.test(name))) {
+      results.push(await drop(file, record.hotFolderPath));
+    } else {
+      const reason = product === 'sticker' ? 'main.unsupportedFormat' : 'main.pdfOnly';
+      results.push({ file: name, success: false, error: translation.t(reason) });
+    }
+  }
+  return { success: true as const, results };
+}
+
+async function drop(file: string, hotFolder: string): Promise<DroppedFile> {
+  try {
+    return { file: await copyBeside(file, hotFolder, namesFor(basename(file))), success: true };
+  } catch (error) {
+    const code = (error as NodeJS.ErrnoException).code;
+    return { file: basename(file), success: false, error: code ?? messageOf(error) };
+  }
+}
+
+/** The file's own name, then names that nobody else is likely to have. */
+function* namesFor(name: string): Generator<string> {
+  yield name;
+  const { name: stem, ext } = parse(name);
+  for (let tries = 0; tries < 20; tries += 1) {
+    yield `${stem}_${Date.now().toString(36)}${randomInt(10_000).toString(36)}${ext}`;
+  }
+}

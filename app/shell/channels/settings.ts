@@ -1,0 +1,9 @@
+import type { ShellContext } from '../context.ts';
+
+/** Settings records by key. Early requests wait until the settings service is there. */
+export function registerSettingsChannels(shell: ShellContext): void {
+  shell.desk.answer('settings:load', async (key) => (await shell.waitForSettingsService()).loadSettings(key));
+  shell.desk.answer('settings:save', async (key, record) =>
+    (await shell.waitForSettingsService()).saveSettings(key, record),
+  );
+}

@@ -1,0 +1,70 @@
+import { mkdir, readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { nestBoxes } from '../../service/placement/nestBoxes.ts';
+import type { SheetPdfOrder } from '../../shared/channels.ts';
+import type { ShellContext } from '../context.ts';
+import { reserveFile } from '../deliverFile.ts';
+import { firstEngineMessage } from '../engineRun.ts';
+import { orFailure } from '../outcome.ts';
+
+/** Packing boxes on sheets and writing a packed sheet as a PDF. */
+export function registerSheetChannels(shell: ShellContext): void {
+  shell.desk.answer('sheet:nestBoxes', ({ boxes, sheetW, sheetH, options }) => {
+    try {
+      return nestBoxes(boxes, sheetW, sheetH, options);
+    } catch (error) {
+      console.error('[Shell] The boxes could not be placed:', error);
+      const count = boxes.length;
+      const stats = { totalBoxes: count, placedCount: 0, unplacedCount: count, pageCount: 0, fillRates: [] };
+      return { pages: [], unplaced: boxes, stats };
+    }
+  });
+
+  shell.desk.answer('sheet:createNestPdf', (order) => orFailure(() => createSheetPdf(shell, order)));
+}
+
+async function createSheetPdf({ engine, outputProfiles }: ShellContext, order: SheetPdfOrder) {
+  if (order.outputProfile === 'stickerSheet') throw new Error('Sticker sheets cannot be written yet');
+  const profile = order.outputProfile && {
+    output_profile: (await outputProfiles?.resolveVerifiedProfile(order.outputProfile)) ?? null,
+  };
+
+  await mkdir(order.outputDir, { recursive: true });
+  const outputPath = order.outputFileName
+    ? join(order.outputDir, order.outputFileName)
+    : await reserveNextNumber(order.outputDir);
+  const payload = {
+    type: 'creating_sheet_nest_pdf',
+    items: order.items,
+    output_path: outputPath,
+    sheet_w_mm: order.sheetW,
+    sheet_h_mm: order.sheetH,
+    register_mark: order.registerMark ?? null,
+    white_under: order.whiteUnder ?? null,
+    ...profile,
+  };
+
+  let written = false;
+  try {
+    const message = await firstEngineMessage(engine, payload, 'SheetPDF');
+    if (!message.ok) throw new Error(message.error || 'Unknown error');
+    written = true;
+    return {
+      ok: true as const,
+      output: (message['output'] as string) || outputPath,
+      count: (message['count'] as number) ?? order.items.length,
+    };
+  } finally {
+    // The number goes back to the next sheet.
+    if (!written && !order.outputFileName) await rm(outputPath, { force: true });
+  }
+}
+
+/** The next number of the folder's sheets, held by an empty file so that no other run can take it. */
+async function reserveNextNumber(folder: string): Promise<string> {
+  const numbers = (await readdir(folder)).flatMap((name) => /^(\d+).*\.pdf$/.exec(name)?.[1] ?? []).map(Number);
+  for (let number = Math.max(0, ...numbers) + 1; ; number += 1) {
+    const path = join(folder, `${String(number).padStart(4, '0')}.pdf`);
+    if (await reserveFile(path)) return path;
+  }
+}

@@ -1,0 +1,58 @@
+import { APP_ORIGIN, originOf } from '../shared/address.ts';
+import { reacceptFields } from '../shared/intake/orderRow.ts';
+import type { ShellContext, Views } from './context.ts';
+
+type Payload = Readonly<Record<string, unknown>> | null | undefined;
+
+/**
+ * From now on every event of the main bus also reaches the application's windows, and the manager page hears
+ * of what concerns it. Windows get an event before any observer in this process has run.
+ */
+export function relayNotifications(
+  { host, bus, stage }: ShellContext,
+  views: Pick<Views, 'pushIntakeResultChanged' | 'forwardDirectChanged'>,
+): void {
+  const notify = bus.notification.bind(bus) as (key: string, data: unknown) => void;
+
+  const relay = (key: string, data?: unknown) => {
+    notify(key, data);
+    const event = bus.resolveEventName(key);
+    if (!event) return;
+    for (const { page } of host.windows()) {
+      // Windows can show pages of the web service too; the shop's events are none of their business.
+      if (originOf(page.url) === APP_ORIGIN) page.send('mediator:event', { event, data });
+    }
+    if (stage.managerView) tellManagerPage(event, data as Payload);
+  };
+
+  const tellManagerPage = (event: string, data: Payload) => {
+    const submit = (fileCount: unknown) =>
+      stage.managerView?.page.send('qk:intake:submit', submission(data, fileCount));
+    switch (event) {
+      case 'ServerIntakeSubmit':
+        return submit(data?.['file_count'] ?? null);
+      case 'IntakeResultChanged':
+        return views.pushIntakeResultChanged(data?.['submit_id']);
+      case 'IntakeDirectChanged':
+        return views.forwardDirectChanged(data?.['id']);
+      case 'ServerDownloadKey':
+        if (data?.['source'] === 'customer_intake') submit(null);
+    }
+  };
+
+  bus.notification = relay as typeof bus.notification;
+}
+
+function submission(data: Payload, fileCount: unknown) {
+  return {
+    submit_id: data?.['submit_id'] ?? null,
+    client_label: data?.['client_label'] ?? '',
+    submitted_at: data?.['submitted_at'] ?? null,
+    file_count: fileCount,
+    order_name: data?.['order_name'] ?? '',
+    order_tel4: data?.['order_tel4'] ?? '',
+    order_product_label: data?.['order_product_label'] ?? '',
+    memo: data?.['memo'] ?? '',
+    ...reacceptFields(data),
+  };
+}
