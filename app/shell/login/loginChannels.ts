@@ -1,0 +1,57 @@
+import { shortId } from '../../service/link/authLog.ts';
+import type { RequestChannels } from '../../shared/channels.ts';
+import type { ShellContext } from '../context.ts';
+import type { AdminLogin } from './AdminLogin.ts';
+import type { LoginSession } from './LoginSession.ts';
+
+type Answer<C extends keyof RequestChannels> = ReturnType<RequestChannels[C]>;
+
+export function registerLoginChannels(
+  shell: ShellContext,
+  login: AdminLogin,
+  session: LoginSession,
+  clearAdminLogin: () => Promise<void>,
+): void {
+  const { desk, services } = shell;
+  const window = { from: 'mainWindow' } as const;
+
+  desk.handle('qk:auth:loginAdmin', window, () => login.begin());
+  desk.handle('qk:auth:getCached', window, cachedUser);
+  desk.handle('qk:auth:logout', window, logOut);
+  desk.handle('qk:account:getInfo', window, accountInfo);
+
+  function cachedUser(): Answer<'qk:auth:getCached'> {
+    const { current } = session;
+    if (!current) return { user: null };
+    login.handoff = {
+      companyId: current.companyId || login.handoff.companyId,
+      qkId: current.qkId || login.handoff.qkId,
+    };
+    return { user: current.user };
+  }
+
+  async function logOut(): Promise<Answer<'qk:auth:logout'>> {
+    try {
+      login.handoff = { companyId: '', qkId: null };
+      await session.forget();
+      await clearAdminLogin();
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, error: (error as Error).message || 'logout_failed' };
+    }
+  }
+
+  async function accountInfo(): Promise<Answer<'qk:account:getInfo'>> {
+    const identity = await services
+      .get('identity')
+      ?.ensureIdentity()
+      .catch(() => null); // Without an identity the screen shows the user alone.
+    const user = session.current?.user;
+    const email = user?.['email'] || user?.['userEmail'] || user?.['name'];
+    return {
+      email: email ? String(email) : null,
+      hostname: identity?.hostname ?? null,
+      qkId: shortId(identity?.qk_id),
+    };
+  }
+}

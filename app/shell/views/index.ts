@@ -1,0 +1,65 @@
+import { join } from 'node:path';
+import { SerialQueue } from '../../shared/serial.ts';
+import { webService } from '../../shared/webService.ts';
+import type { ShellContext, Views } from '../context.ts';
+import { DirectIntake } from '../intake/DirectIntake.ts';
+import { DirectRemote } from '../intake/DirectRemote.ts';
+import { registerIntakeChannels } from '../intake/intakeChannels.ts';
+import { KeyThrottle } from '../intake/KeyThrottle.ts';
+import { registerSubmissionChannels } from '../intake/submissionChannels.ts';
+import { AdminLogin } from '../login/AdminLogin.ts';
+import { LoginSession } from '../login/LoginSession.ts';
+import { registerLoginChannels } from '../login/loginChannels.ts';
+import { AdminCookies } from './AdminCookies.ts';
+import { AdminView } from './AdminView.ts';
+import { LoginWindow } from './LoginWindow.ts';
+import { ManagerView } from './ManagerView.ts';
+import { openMainWindow } from './mainWindow.ts';
+import { registerViewChannels } from './viewChannels.ts';
+
+/** The main window, the pages of the web service inside it, the login, and what all of these may ask. */
+export function createViews(shell: ShellContext): Views {
+  const { host, runtime, stage, bus } = shell;
+  const inUserData = (name: string) => join(runtime.userDataDir, name);
+
+  const session = new LoginSession(inUserData('qk_auth_session.json'));
+  const loginWindow = new LoginWindow(host);
+  const login = new AdminLogin(shell, session, webService.loginPage, (address) => void loginWindow.show(address));
+
+  const directRemote = new DirectRemote(shell);
+  const directIntake = new DirectIntake(shell, session, (id) => directRemote.forwardNew(id));
+  const resultChanges = new KeyThrottle((submit_id) =>
+    stage.managerView?.page.send('qk:intake:result-changed', { submit_id }),
+  );
+
+  // A window shows one embedded view at a time, so both take their steps in one line.
+  const steps = new SerialQueue();
+  const cookies = new AdminCookies(host, inUserData('admin_cookies_backup.json'));
+  const adminView = new AdminView(shell, cookies, steps);
+  const managerView = new ManagerView(shell, directRemote, () => login.handoff, steps);
+
+  registerViewChannels(shell, managerView, adminView);
+  registerLoginChannels(shell, login, session, () => cookies.clear());
+  registerSubmissionChannels(shell);
+  registerIntakeChannels(shell);
+  directIntake.registerChannels();
+  directRemote.registerChannels();
+
+  return {
+    openMainWindow: () =>
+      openMainWindow(shell, () => {
+        adminView.layOut();
+        managerView.layOut();
+      }),
+    observeAdminEvents() {
+      bus.addObserver('AdminNavigate', adminView, ({ url }) => adminView.navigate(url));
+      bus.addObserver('AdminLogout', adminView, () => adminView.logOut());
+    },
+    saveAdminCookieBackup: () => cookies.save(),
+    restoreAdminCookieBackup: () => cookies.restore(),
+    completeAdminLogin: (completion) => void login.complete(completion),
+    resolveAuthInitAck: (acknowledgement) => login.acknowledge(acknowledgement),
+    pushIntakeResultChanged: (submitId) => resultChanges.notify(String(submitId ?? '')),
+    forwardDirectChanged: (id) => directRemote.forwardChanged(id),
+  };
+}
