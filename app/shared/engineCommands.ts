@@ -3,13 +3,33 @@
  * The application's callers and the program itself take their types from here.
  */
 export interface EngineCommands {
+  /** Draws the first page as a PNG; a list of jobs gives one message a job, in the order they are done. */
   pdf_thumb: {
-    payload: { pdf_path: string; output_path: string; width?: number };
-    result: { page_width_pt: number; page_height_pt: number };
+    payload: { pdf_path: string; output_path: string; width?: number } | { jobs: ThumbJob[]; width?: number };
+    result: PageSize;
   };
 }
 
+export interface ThumbJob {
+  job_id: string;
+  pdf_path: string;
+  output_path: string;
+}
+
+export interface PageSize {
+  page_width_pt: number;
+  page_height_pt: number;
+}
+
 export type EngineCommandName = keyof EngineCommands;
+
+/** A command as it is sent: its name in `type`, beside its own fields. */
+export type EnginePayload<Name extends EngineCommandName = EngineCommandName> = {
+  [Each in Name]: { type: Each } & EngineCommands[Each]['payload'];
+}[Name];
+
+/** Stands before the JSON of every reply on the engine's standard output; other output is no reply. */
+export const REPLY_MARK = 'PYMSG';
 
 /** One reply line of the engine: a result when `ok` is there, else progress or news of one job. */
 export interface EngineMessage {
@@ -22,4 +42,16 @@ export interface EngineMessage {
   _done?: boolean;
   exit_code?: number;
   [field: string]: unknown;
+}
+
+/** The message in a line of the engine's output, or null when the line holds none. */
+export function readReply(line: string): EngineMessage | null {
+  const mark = line.indexOf(REPLY_MARK);
+  if (mark < 0) return null;
+  try {
+    const message: unknown = JSON.parse(line.slice(mark + REPLY_MARK.length));
+    return typeof message === 'object' ? (message as EngineMessage | null) : null;
+  } catch {
+    return null; // Other output that happens to hold the mark.
+  }
 }

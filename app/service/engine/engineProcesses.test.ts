@@ -1,0 +1,38 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { runtime } from '../base/runtime.ts';
+import { killEngineProcesses, startEngineProcess, writePayloadFile } from './engineProcesses.ts';
+
+const notes = join(runtime().userDataDir, 'engine-processes');
+const children: ChildProcess[] = [];
+const idle = ['-e', 'setInterval(() => {}, 1000)'];
+
+afterEach(() => {
+  for (const child of children.splice(0)) child.kill('SIGKILL');
+});
+
+/** A process of an earlier run, as the notes in the user data folder tell it. */
+function leftOver(startNoted: number): ChildProcess {
+  const child = spawn(process.execPath, idle, { detached: true, stdio: 'ignore' });
+  children.push(child);
+  mkdirSync(notes, { recursive: true });
+  writeFileSync(join(notes, String(child.pid)), String(startNoted));
+  return child;
+}
+
+const ended = (child: ChildProcess) => child.signalCode !== null;
+
+test('engine processes of a killed run are ended, a foreign process that got such an id is not', async () => {
+  const own = startEngineProcess(process.execPath, idle, { workingFolder: runtime().userDataDir, input: 'ignore' });
+  const engine = leftOver(Date.now());
+  const foreign = leftOver(Date.now() - 60_000);
+  const payload = writePayloadFile('{}');
+
+  killEngineProcesses();
+
+  await expect.poll(() => ended(engine) && ended(own)).toBe(true);
+  expect(ended(foreign)).toBe(false);
+  expect(existsSync(payload.path)).toBe(false);
+});

@@ -1,0 +1,168 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { runtime } from '../base/runtime.ts';
+
+/**
+ * The processes of the engine program. Each is noted in the user data folder, so that those of a run that was
+ * killed are found at the next start and no other program's process is ever touched.
+ */
+
+/** Two measurements of one process's start lie closer together than this; a reused process id is much later. */
+const SAME_START_MS = 3000;
+
+const FORCED_KILL_AFTER_MS = 5000;
+
+const running = new Set<number>();
+
+/** The engine program of the installed application. */
+export function engineProgram(): string {
+  return join(runtime().resourcesDir, 'python', 'moxtrel_tool.exe');
+}
+
+/** One file for each process, named by its id and holding its start time; beside them the payload folders. */
+function notesFolder(): string {
+  return join(runtime().userDataDir, 'engine-processes');
+}
+
+export function startEngineProcess(
+  program: string,
+  args: readonly string[],
+  { workingFolder, input }: { workingFolder: string; input: 'pipe' | 'ignore' },
+): ChildProcess {
+  const child = spawn(program, args, {
+    cwd: workingFolder,
+    stdio: [input, 'pipe', 'pipe'],
+    windowsHide: true,
+    // A process group of its own: a signal to the group reaches whatever the engine starts.
+    detached: process.platform !== 'win32',
+    env: {
+      ...process.env,
+      MOXTREL_NODE: process.execPath,
+      MOXTREL_PARENT_PID: String(process.pid),
+      // An engine written in Python needs these to write UTF-8 and to send every line at once.
+      PYTHONUNBUFFERED: '1',
+      PYTHONUTF8: '1',
+      PYTHONIOENCODING: 'utf-8',
+    },
+  });
+  const { pid } = child;
+  if (pid) {
+    const note = join(notesFolder(), String(pid));
+    running.add(pid);
+    mkdirSync(notesFolder(), { recursive: true });
+    writeFileSync(note, String(Date.now()));
+    child.once('exit', () => {
+      running.delete(pid);
+      rmSync(note, { force: true });
+    });
+  }
+  return child;
+}
+
+/** Ends a process that `startEngineProcess` made, and every process that it started. */
+export function killProcessTree(pid: number, signal: 'SIGTERM' | 'SIGKILL' = 'SIGKILL'): void {
+  if (process.platform === 'win32') {
+    const taskkill = spawn('taskkill', ['/F', '/T', '/PID', String(pid)], { stdio: 'ignore', windowsHide: true });
+    taskkill.on('error', () => undefined);
+    return;
+  }
+  try {
+    process.kill(-pid, signal);
+  } catch {
+    // It has already ended.
+  }
+}
+
+/** Asks a process and all that it started to end, and makes them end when they take too long. */
+export function endProcessTree(child: ChildProcess): void {
+  const { pid } = child;
+  if (!pid || child.exitCode !== null || child.signalCode !== null) return;
+  const force = () => killProcessTree(pid);
+  const limit = setTimeout(force, FORCED_KILL_AFTER_MS);
+  child.once('exit', () => {
+    clearTimeout(limit);
+    force(); // Whatever it started may still be there.
+  });
+  killProcessTree(pid, 'SIGTERM');
+}
+
+/** Ends every engine process of this user data folder, those of an earlier run that was killed included. */
+export function killEngineProcesses(): void {
+  for (const pid of running) killProcessTree(pid);
+  const earlier = earlierProcesses();
+  const starts = earlier.size ? startTimes([...earlier.keys()]) : new Map<number, number>();
+  for (const [pid, noted] of earlier) {
+    const start = starts.get(pid);
+    if (start !== undefined && Math.abs(start - noted) < SAME_START_MS) killProcessTree(pid);
+  }
+  rmSync(notesFolder(), { recursive: true, force: true });
+}
+
+/** Keeps a payload where only this user can read it; the folder is gone after the run, or at the next start. */
+export function writePayloadFile(json: string): { path: string; remove(): void } {
+  mkdirSync(notesFolder(), { recursive: true });
+  const folder = mkdtempSync(join(notesFolder(), 'payload-'));
+  const path = join(folder, 'payload.json');
+  writeFileSync(path, json, { mode: 0o600 });
+  return { path, remove: () => rmSync(folder, { recursive: true, force: true }) };
+}
+
+function earlierProcesses(): Map<number, number> {
+  const noted = new Map<number, number>();
+  try {
+    for (const name of readdirSync(notesFolder())) {
+      const pid = Number(name);
+      if (pid && !running.has(pid)) noted.set(pid, Number(readFileSync(join(notesFolder(), name), 'utf8')));
+    }
+  } catch {
+    // No engine ran yet.
+  }
+  return noted;
+}
+
+/** When the processes among these ids that still run were started, in milliseconds since 1970. */
+function startTimes(pids: readonly number[]): Map<number, number> {
+  const starts = new Map<number, number>();
+  try {
+    if (process.platform === 'linux') {
+      const uptime = Number.parseFloat(readFileSync('/proc/uptime', 'utf8'));
+      for (const pid of pids) {
+        const ticks = startTicks(pid);
+        if (ticks !== null) starts.set(pid, Date.now() - (uptime - ticks / 100) * 1000);
+      }
+    } else {
+      for (const line of listStartTimes(pids).split('\n')) {
+        const [, pid, time = ''] = /^\s*(\d+)\s+(.+?)\s*$/.exec(line) ?? [];
+        if (pid) starts.set(Number(pid), Number(time) || Date.parse(time));
+      }
+    }
+  } catch {
+    // Without start times nothing is ended: better a leftover than a foreign process.
+  }
+  return starts;
+}
+
+function startTicks(pid: number): number | null {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    // The program's name stands in brackets and may hold spaces; the start is the 20th value after it.
+    return Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19]);
+  } catch {
+    return null;
+  }
+}
+
+function listStartTimes(pids: readonly number[]): string {
+  const options = { encoding: 'utf8', windowsHide: true, timeout: 10_000 } as const;
+  if (process.platform !== 'win32') {
+    return execFileSync('ps', ['-o', 'pid=,lstart=', '-p', pids.join(',')], {
+      ...options,
+      env: { ...process.env, LC_ALL: 'C' },
+    });
+  }
+  const script =
+    `Get-Process -Id ${pids.join(',')} -ErrorAction SilentlyContinue | ` +
+    `ForEach-Object { "$($_.Id) $(([DateTimeOffset]$_.StartTime).ToUnixTimeMilliseconds())" }`;
+  return execFileSync('powershell', ['-NoProfile', '-Command', script], options);
+}

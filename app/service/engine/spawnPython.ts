@@ -1,0 +1,162 @@
+import { ChildProcess } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { dirname, resolve } from 'node:path';
+import { type EngineMessage, type EnginePayload, readReply } from '../../shared/engineCommands.ts';
+import { readLines } from '../../shared/lines.ts';
+import { Config } from '../../shared/mediator/Config.ts';
+import { debugLog } from './debugLog.ts';
+import {
+  endProcessTree,
+  engineProgram,
+  killProcessTree,
+  startEngineProcess,
+  writePayloadFile,
+} from './engineProcesses.ts';
+
+/** Windows allows 32,767 characters for a whole command line, in which every quote of the JSON counts twice. */
+const LONGEST_ARGUMENT = 16_000;
+
+export interface SpawnOptions {
+  payload: EnginePayload;
+  cmd?: string;
+  /** Limit for the whole run in milliseconds; 0: none. */
+  timeout?: number;
+  onMessage?: (message: EngineMessage) => void;
+  /** Gets every line of standard output, messages included. */
+  onStdout?: (line: string) => void;
+  onStderr?: (line: string) => void;
+  /** The run's name in the log. */
+  label?: string;
+  /** False keeps the payload, which may name customers, out of the log. */
+  logArgs?: boolean;
+}
+
+export interface EngineRun {
+  /** Fulfilled with 0 or rejected, after the last line of output has been handed on. */
+  promise: Promise<0>;
+  child: ChildProcess;
+}
+
+const log = debugLog('spawn-debug.log');
+
+/** The live runs, each with what removes its payload file. */
+const live = new Map<ChildProcess, () => void>();
+
+/** Carries out one engine command in a process of its own. */
+export function spawnPython(options: SpawnOptions): EngineRun {
+  const { label = 'Python' } = options;
+  let removePayload = () => {};
+  let child: ChildProcess;
+  try {
+    ({ child, removePayload } = start(options, label));
+  } catch (error) {
+    log(`[${label}] SPAWN ERROR: ${(error as Error).message}`);
+    return { promise: Promise.reject(error), child: new ChildProcess() };
+  }
+  live.set(child, removePayload);
+  const promise = followToItsEnd(child, options, label).finally(() => {
+    live.delete(child);
+    removePayload();
+  });
+  return { promise, child };
+}
+
+/** Ends every run at once; each still settles through the end of its process. */
+export function killAllSpawnedProcesses(): void {
+  for (const [{ pid }, removePayload] of live) {
+    if (pid) killProcessTree(pid);
+    removePayload();
+  }
+  live.clear();
+}
+
+function start({ payload, cmd = 'convert', logArgs = true }: SpawnOptions, label: string) {
+  const { program, script, workingFolder, isDev } = engineToStart();
+  const json = JSON.stringify(payload);
+  log(`[${label}] spawn: isDev=${isDev}, execPath=${program}, cwd=${workingFolder}, exists=${existsSync(program)}`);
+  log(
+    logArgs
+      ? `[${label}] args: ${[...script, cmd, '--json', json].join(' ').slice(0, 500)}`
+      : `[${label}] args: ${cmd} type=${payload.type ?? ''} (payload 생략)`,
+  );
+  const file = Buffer.byteLength(json) > LONGEST_ARGUMENT ? writePayloadFile(json) : null;
+  const args = [...script, cmd, ...(file ? ['--json-file', file.path] : ['--json', json])];
+  try {
+    const child = startEngineProcess(program, args, { workingFolder, input: 'ignore' });
+    return { child, removePayload: () => file?.remove() };
+  } catch (error) {
+    file?.remove();
+    throw error;
+  }
+}
+
+function engineToStart() {
+  const { pythonPath, cliPath } = Config.instance;
+  if (!pythonPath) {
+    const program = engineProgram();
+    return { program, script: [], workingFolder: dirname(program), isDev: false };
+  }
+  const script = resolve(cliPath);
+  return { program: resolve(pythonPath), script: [script], workingFolder: dirname(script), isDev: true };
+}
+
+function followToItsEnd(
+  child: ChildProcess,
+  { timeout = 0, onMessage, onStdout, onStderr }: SpawnOptions,
+  label: string,
+): Promise<0> {
+  return new Promise((fulfil, reject) => {
+    const limit =
+      timeout > 0 &&
+      setTimeout(() => {
+        log(`[${label}] TIMEOUT (${timeout}ms)`);
+        endProcessTree(child);
+        reject(new Error(`[${label}] Process timeout (${timeout}ms)`));
+      }, timeout);
+
+    child.once('error', (error) => {
+      if (limit) clearTimeout(limit);
+      log(`[${label}] SPAWN ERROR: ${error.message}`);
+      reject(error);
+    });
+    const exit = new Promise<number | null>((resolve) => {
+      child.once('exit', (code) => {
+        if (limit) clearTimeout(limit);
+        log(`[${label}] exited with code ${code}`);
+        resolve(code);
+      });
+    });
+    const output = new Promise<void>((resolve) => {
+      if (!child.stdout || !child.stderr) return;
+      readLines(
+        child.stdout,
+        (line) => {
+          callBack(onStdout, line);
+          const message = onMessage && readReply(line);
+          if (message) callBack(onMessage, message);
+        },
+        () => {
+          log(`[${label}] readline closed`);
+          resolve();
+        },
+      );
+      readLines(child.stderr, (line) => {
+        log(`[${label}] stderr: ${line}`);
+        callBack(onStderr, line);
+      });
+    });
+    void Promise.all([exit, output]).then(([exitCode]) => {
+      log(`[${label}] both done: exitCode=${exitCode}`);
+      if (exitCode === 0) fulfil(0);
+      else reject(new Error(`[${label}] exited with code ${exitCode}`));
+    });
+  });
+}
+
+function callBack<Value>(listener: ((value: Value) => void) | undefined, value: Value): void {
+  try {
+    listener?.(value);
+  } catch {
+    // A listener's fault is its own; the run goes on.
+  }
+}

@@ -1,0 +1,82 @@
+import { availableParallelism } from 'node:os';
+import { parentPort, Worker } from 'node:worker_threads';
+import { reasonOf } from './messages.ts';
+
+export type Outcome<Result> = { value: Result } | { error: string };
+
+const IDLE_BEFORE_END = 10_000;
+
+/**
+ * Threads that do the jobs of one request side by side, one for each core. They wait a while for the next
+ * request and then end, which frees their memory.
+ */
+export class JobThreads<Job, Result> {
+  #idle: Worker[] = [];
+  #end: NodeJS.Timeout | undefined;
+  readonly #script: string;
+  readonly #shared: object;
+
+  /** `script` names the bundle of a `name.worker.ts` that calls `serveJobs`; `shared` becomes its `workerData`. */
+  constructor(script: string, shared: object = {}) {
+    this.#script = script;
+    this.#shared = shared;
+  }
+
+  async run(jobs: readonly Job[], onOutcome: (job: Job, outcome: Outcome<Result>) => void): Promise<void> {
+    clearTimeout(this.#end);
+    const waiting = jobs.values();
+    const work = async () => {
+      let thread: Worker | undefined;
+      for (const job of waiting) {
+        thread ??= this.#idle.pop() ?? this.#start();
+        const outcome = await ask<Job, Result>(thread, job);
+        if ('error' in outcome) {
+          void thread.terminate(); // A failure may have left a library in disorder.
+          thread = undefined;
+        }
+        onOutcome(job, outcome);
+      }
+      if (thread) this.#idle.push(thread);
+    };
+    await Promise.all(Array.from({ length: Math.min(jobs.length, availableParallelism()) }, work));
+    this.#end = setTimeout(() => {
+      for (const thread of this.#idle.splice(0)) void thread.terminate();
+    }, IDLE_BEFORE_END);
+  }
+
+  #start(): Worker {
+    const thread = new Worker(new URL(`./${this.#script}.js`, import.meta.url), { workerData: this.#shared });
+    thread.on('error', () => undefined); // The job that was running tells it.
+    return thread;
+  }
+}
+
+function ask<Job, Result>(thread: Worker, job: Job): Promise<Outcome<Result>> {
+  return new Promise((resolve) => {
+    const onError = (error: Error) => finish({ error: reasonOf(error) });
+    const onExit = () => finish({ error: 'The thread of this job ended unexpectedly' });
+    const finish = (outcome: Outcome<Result>) => {
+      thread.off('message', finish);
+      thread.off('error', onError);
+      thread.off('exit', onExit);
+      resolve(outcome);
+    };
+    thread.on('message', finish);
+    thread.on('error', onError);
+    thread.on('exit', onExit);
+    thread.postMessage(job);
+  });
+}
+
+/** The thread's side: answers each job with what `handle` returns. */
+export function serveJobs<Job, Result>(handle: (job: Job) => Result | Promise<Result>): void {
+  parentPort?.on('message', async (job: Job) => {
+    let outcome: Outcome<Result>;
+    try {
+      outcome = { value: await handle(job) };
+    } catch (error) {
+      outcome = { error: reasonOf(error) };
+    }
+    parentPort?.postMessage(outcome);
+  });
+}

@@ -1,0 +1,90 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, expect, test } from 'vitest';
+import type { EngineMessage, ThumbJob } from '../app/shared/engineCommands.ts';
+import { readReply } from '../app/shared/engineCommands.ts';
+import { makePdf } from './testing/makePdf.ts';
+
+const engine = resolve(import.meta.dirname, '../dist/resources/python/engine.js');
+const folder = mkdtempSync(join(tmpdir(), 'engine-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const messagesIn = (output: string) =>
+  output
+    .split('\n')
+    .map(readReply)
+    .filter((message) => message !== null);
+
+test('each job of a batch is reported, whatever the files are', async () => {
+  const jobs: ThumbJob[] = Array.from({ length: 12 }, (_, index) => ({
+    job_id: `job ${index}`,
+    pdf_path: makePdf(join(folder, `${index}.pdf`), { size: [100 + index, 50] }),
+    output_path: join(folder, `${index}.png`),
+  }));
+  const [broken, missing, endless] = jobs as [ThumbJob, ThumbJob, ThumbJob];
+  writeFileSync(broken.pdf_path, '%PDF-1.4 trailer << /Root 1 0 R >>');
+  missing.pdf_path = join(folder, 'missing.pdf');
+  makePdf(endless.pdf_path, { size: [0.01, 14_400] });
+
+  const run = promisify(execFile)(process.execPath, [
+    engine,
+    'convert',
+    '--json',
+    JSON.stringify({ type: 'pdf_thumb', width: 200, jobs }),
+  ]);
+  const { code, stdout } = (await run.catch((error) => error)) as { code: number; stdout: string };
+
+  const messages = messagesIn(stdout).toSorted((a, b) => jobIndex(a) - jobIndex(b));
+  expect(code).toBe(1);
+  expect(messages.map(({ ok }) => ok)).toEqual([false, false, ...Array(10).fill(true)]);
+  expect(messages[1]?.error).toContain('ENOENT');
+  expect(messages[11]).toMatchObject({ job_id: 'job 11', page_width_pt: 111, page_height_pt: 50 });
+  expect(jobs.map(({ output_path }) => existsSync(output_path))).toEqual([false, false, ...Array(10).fill(true)]);
+});
+
+const jobIndex = (message: EngineMessage) => Number(message.job_id?.slice(4));
+
+test('the daemon answers in order and leaves out lines that are no request', async () => {
+  const daemon = spawn(process.execPath, [engine, 'daemon']);
+  const output = collect(daemon);
+  const pdf_path = makePdf(join(folder, 'page.pdf'), { size: [100, 50] });
+  const thumbnail = { type: 'pdf_thumb', pdf_path, output_path: join(folder, 'page.png') };
+  const requests = [
+    '{"req_id": "half',
+    'null',
+    JSON.stringify({ req_id: 'unknown', cmd: 'convert', args: { type: 'toString' } }),
+    JSON.stringify({ req_id: 'nothing', cmd: 'convert' }),
+    JSON.stringify({ req_id: 'wrong', cmd: 'convert', args: { type: 'pdf_thumb', jobs: 7 } }),
+    JSON.stringify({ req_id: 'right', cmd: 'convert', args: thumbnail }),
+  ];
+  daemon.stdin.end(requests.join('\n'));
+  expect(messagesIn(await output)).toMatchObject([
+    { _daemon: 'ready' },
+    { req_id: 'unknown', _done: true, exit_code: 2 },
+    { req_id: 'nothing', _done: true, exit_code: 2 },
+    { req_id: 'wrong', ok: false },
+    { req_id: 'wrong', _done: true, exit_code: 1 },
+    { req_id: 'right', ok: true, page_width_pt: 100 },
+    { req_id: 'right', _done: true, exit_code: 0 },
+  ]);
+});
+
+test('the engine ends when the application that started it is killed', async () => {
+  const startEngine = `
+    const { spawn } = require('node:child_process');
+    const env = { ...process.env, MOXTREL_PARENT_PID: String(process.pid) };
+    spawn(process.execPath, [${JSON.stringify(engine)}, 'daemon'], { env, detached: true, stdio: ['inherit', 'inherit', 'ignore'] });`;
+  const application = spawn(process.execPath, ['-e', startEngine]);
+  application.stdout.once('data', () => application.kill('SIGKILL'));
+  // The engine holds the other end of this output: it ends when the engine has ended.
+  expect(messagesIn(await collect(application))).toEqual([{ _daemon: 'ready' }]);
+});
+
+function collect(child: ChildProcess): Promise<string> {
+  let output = '';
+  child.stdout?.on('data', (chunk) => (output += chunk));
+  return new Promise((done) => child.once('close', () => done(output)));
+}

@@ -1,0 +1,4 @@
+import { serveJobs } from './jobThreads.ts';
+import { drawThumbnail } from './pdf/thumbnail.ts';
+
+serveJobs(drawThumbnail);
