@@ -1,0 +1,126 @@
+/** A closed outline on one flat array: x0, y0, x1, y1, …; the last point joins the first. */
+export type Ring = Float64Array;
+
+export interface Box {
+  minX: number;
+  minY: number;
+  maxX: number;
+  maxY: number;
+}
+
+/** Twice the signed area; positive when the points run from +x towards +y. */
+export function doubleArea(ring: Ring): number {
+  const last = ring.length - 2;
+  if (last < 4) return 0;
+  const originX = ring[0]!;
+  const originY = ring[1]!;
+  let sum = 0;
+  let px = ring[last]! - originX;
+  let py = ring[last + 1]! - originY;
+  for (let i = 0; i <= last; i += 2) {
+    const x = ring[i]! - originX;
+    const y = ring[i + 1]! - originY;
+    sum += px * y - x * py;
+    px = x;
+    py = y;
+  }
+  return sum;
+}
+
+export function boxOf(ring: Ring): Box {
+  let minX = Infinity;
+  let minY = Infinity;
+  let maxX = -Infinity;
+  let maxY = -Infinity;
+  for (let i = 0; i < ring.length; i += 2) {
+    const x = ring[i]!;
+    const y = ring[i + 1]!;
+    if (x < minX) minX = x;
+    if (x > maxX) maxX = x;
+    if (y < minY) minY = y;
+    if (y > maxY) maxY = y;
+  }
+  return { minX, minY, maxX, maxY };
+}
+
+export function reversed(ring: Ring): Ring {
+  const result = new Float64Array(ring.length);
+  for (let i = 0; i < ring.length; i += 2) {
+    result[ring.length - 2 - i] = ring[i]!;
+    result[ring.length - 1 - i] = ring[i + 1]!;
+  }
+  return result;
+}
+
+export function moved(ring: Ring, dx: number, dy: number): Ring {
+  const result = new Float64Array(ring.length);
+  for (let i = 0; i < ring.length; i += 2) {
+    result[i] = ring[i]! + dx;
+    result[i + 1] = ring[i + 1]! + dy;
+  }
+  return result;
+}
+
+/** Even-odd test; points on the boundary may answer either way. */
+export function ringContains(ring: Ring, x: number, y: number): boolean {
+  let inside = false;
+  let px = ring[ring.length - 2]!;
+  let py = ring[ring.length - 1]!;
+  for (let i = 0; i < ring.length; i += 2) {
+    const qx = ring[i]!;
+    const qy = ring[i + 1]!;
+    if (qy > y !== py > y && x < ((px - qx) * (y - qy)) / (py - qy) + qx) inside = !inside;
+    px = qx;
+    py = qy;
+  }
+  return inside;
+}
+
+/**
+ * Drops points that say nothing: repeated ones, ones on the line between their neighbours, and the tips of
+ * spikes without width. Answers an empty ring when nothing with an area is left.
+ */
+export function tidied(ring: Ring, tolerance: number): Ring {
+  const kept = new Float64Array(ring.length);
+  let n = 0;
+  for (let i = 0; i < ring.length; i += 2) {
+    kept[n] = ring[i]!;
+    kept[n + 1] = ring[i + 1]!;
+    n += 2;
+    while (n >= 4 && samePoint(kept, n - 4, n - 2, tolerance)) n -= 2;
+    while (n >= 6 && middleIsIdle(kept, n - 6, n - 4, n - 2, tolerance)) {
+      kept[n - 4] = kept[n - 2]!;
+      kept[n - 3] = kept[n - 1]!;
+      n -= 2;
+      if (n >= 4 && samePoint(kept, n - 4, n - 2, tolerance)) n -= 2;
+    }
+  }
+  // The seam between the last and the first point gets the same treatment.
+  let start = 0;
+  for (let changed = true; changed && n - start >= 6; ) {
+    changed = false;
+    if (samePoint(kept, start, n - 2, tolerance) || middleIsIdle(kept, n - 4, n - 2, start, tolerance)) {
+      n -= 2;
+      changed = true;
+    } else if (middleIsIdle(kept, n - 2, start, start + 2, tolerance)) {
+      start += 2;
+      changed = true;
+    }
+  }
+  return n - start < 6 ? new Float64Array(0) : kept.slice(start, n);
+}
+
+function samePoint(p: Float64Array, a: number, b: number, tolerance: number): boolean {
+  return Math.abs(p[a]! - p[b]!) <= tolerance && Math.abs(p[a + 1]! - p[b + 1]!) <= tolerance;
+}
+
+function middleIsIdle(p: Float64Array, a: number, m: number, b: number, tolerance: number): boolean {
+  const ux = p[m]! - p[a]!;
+  const uy = p[m + 1]! - p[a + 1]!;
+  const vx = p[b]! - p[m]!;
+  const vy = p[b + 1]! - p[m + 1]!;
+  const cross = ux * vy - uy * vx;
+  // A spike that doubles back is as idle as a point on a straight line: measure against the longer leg.
+  const longer = Math.max(ux * ux + uy * uy, vx * vx + vy * vy);
+  return cross * cross <= tolerance * tolerance * longer;
+}
