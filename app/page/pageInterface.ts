@@ -1,0 +1,57 @@
+import type { PushChannels, RequestChannels } from '../shared/channels.ts';
+import { allowList } from './allowList.ts';
+import { listen, request } from './application.ts';
+import { onMediatorEvent } from './mediatorEvents.ts';
+
+type Allowed = (typeof allowList)[number] & keyof RequestChannels;
+
+const allowed: ReadonlySet<string> = new Set(allowList);
+
+/** What the main window's page may ask of the application. */
+export const pageInterface = {
+  async invoke<C extends Allowed>(
+    channel: C,
+    ...args: Parameters<RequestChannels[C]>
+  ): Promise<ReturnType<RequestChannels[C]>> {
+    if (!allowed.has(channel)) throw new Error(`Channel not allowed: ${channel}`);
+    return request(channel, ...args);
+  },
+  send: (channel: string, payload?: unknown) => hostPage.send(channel, payload),
+  on: (channel: string, callback: (payload: never) => void) =>
+    hostPage.on(channel, callback as (payload: unknown) => void),
+
+  onMediatorEvent,
+  notify: (eventKey: string, payload?: unknown) => request('mediator:notify', { eventKey, payload }),
+  onLanguageChanged: on('i18n:languageChanged'),
+
+  addJob: (...[job]: Parameters<RequestChannels['jobs:add']>) => request('jobs:add', job),
+  pickQueued: () => request('jobs:pickQueued'),
+  updateSheetDims: (jobId: string, widthMm: number, heightMm: number, pageCount?: number) =>
+    request('sheetdb:updateDims', jobId, widthMm, heightMm, pageCount),
+  onSheetDimsUpdated: on('sheet:dimsUpdated'),
+  onSheetExtractDimsRequest: on('sheet:extractDimsRequest'),
+
+  sendToNest(type: string, payload?: unknown): void {
+    request('nest:relay', { type, payload }).catch(() => {}); // The sender is not told what became of it.
+  },
+  onNestProgress: on('nest:progress'),
+  onNestComplete: on('nest:complete'),
+  onNestError: on('nest:error'),
+  onNestStdout: on('nest:pdfToSvg:stdout'),
+  onNestStderr: on('nest:pdfToSvg:stderr'),
+
+  // The application answers none of these any more; a page that still asks gets a failed request.
+  ready: () => hostPage.invoke('renderer:ready'),
+  nestNotify: (eventName: string, data?: unknown) => hostPage.invoke('nest:notify', { eventName, data }),
+  nestRequest: (eventName: string, data?: unknown, timeout?: number) =>
+    hostPage.invoke('nest:request', { eventName, data, timeout }),
+
+  /** The path on disk of a dropped file; the empty text when it is not known. */
+  getPathForFile: (file: File) => hostPage.pathForFile(file),
+};
+
+export type PageInterface = typeof pageInterface;
+
+function on<C extends keyof PushChannels>(channel: C) {
+  return (callback: (payload: PushChannels[C]) => void) => listen(channel, callback);
+}
