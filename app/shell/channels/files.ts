@@ -53,9 +53,9 @@ export function registerFileChannels({ desk, host, runtime, translation }: Shell
   desk.answer('fs:openPdfDialog', () =>
     host.dialogs.openFiles({ multiple: true, filters: [{ name: 'PDF', extensions: ['pdf'] }] }),
   );
+  // The system shows its own message when it can't open a file.
   desk.answer('fs:openFile', async (path) => {
-    const problem = await host.desktop.openPath(path);
-    if (problem) throw new Error(problem);
+    await host.desktop.openPath(path);
   });
   desk.answer('fs:showInFolder', (path) => host.desktop.showInFolder(path));
 
