@@ -2,6 +2,8 @@
  * What travels with each bus event. Both buses, the application's and the window's, take their types from here:
  * an event without a row can be neither raised nor answered, and a wrong payload does not compile.
  */
+import type { NestingSheetRow } from '../channels.ts';
+import type { GridPlacementAnswer, GridPlacementOrder, NfpPair, NoFit, NoFitAnswer } from '../geometry/nofit.ts';
 import type { JobRow, QueuedList, SheetJobRow, VerifyStatus, WatcherJobEvent } from '../jobs.ts';
 import type { HotFolderSetting } from '../settingsRecords.ts';
 import type { NestOptions } from './defaultOptions.ts';
@@ -49,6 +51,11 @@ export interface Notifications {
 
 /** Events that are asked: the first observer answers. */
 export interface Requests {
+  CalculateNFP: (pair: NfpPair) => NoFit;
+  CalculateIFP: (pair: NfpPair) => NoFit;
+  BatchCalculateNFP: (question: { pairs: NfpPair[] }) => NoFitAnswer[];
+  CalculateGridPlacement: (order: GridPlacementOrder) => GridPlacementAnswer;
+
   GetHotFolder: () => HotFolderSetting | null;
   GetStickerHotFolder: () => HotFolderSetting | null;
   GetSheetHotFolder: () => HotFolderSetting | null;
@@ -57,6 +64,7 @@ export interface Requests {
   GetJobData: (question: { job_id: string }) => JobRow | null;
   GetRembgDoneJobIds: () => string[];
   GetNestedUuids: () => string[];
+  GetNestingSheetInfoByDate: (range: { startDate: string; endDate: string }) => NestingSheetRow[];
   GetR2DownloadByFileName: (question: { file_name?: string; fileName?: string }) => OrderFacts | null;
   GetNestingData: () => Pick<JobRow, 'job_id' | 'folder_path' | 'file_name'>[];
   GetImageJobsForRembg: () => Pick<JobRow, 'job_id' | 'folder_path' | 'file_name'>[];

@@ -1,0 +1,41 @@
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { expect, it } from 'vitest';
+import { runtime } from '../base/runtime.ts';
+import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { SheetDBService } from './SheetDBService.ts';
+
+it('keeps the sheets that wait, oldest first', async () => {
+  const sheets = new SheetDBService({ serviceMediator: new ServiceMediator() });
+  await sheets.start();
+  expect(sheets.getQueuedJobs()).toEqual([]);
+  const arrive = (job_id: string, quantity?: number) =>
+    sheets.respondToInsertSheetJob({ payload: { job_id, original_name: `${job_id}.pdf`, queued_dir: '/q', quantity } });
+  for (const id of ['a', 'b', 'c']) arrive(id, 0);
+
+  const file = new Database(join(runtime().userDataDir, 'moxtrel_sheets.db'));
+  file.exec("UPDATE sheet_jobs SET created_at = '2026-01-01 00:00:00', updated_at = created_at WHERE job_id <> 'a'");
+  const waiting = () =>
+    sheets
+      .getQueuedJobs()
+      .map(({ job_id, quantity, width_mm, page_count }) => [job_id, quantity, width_mm, page_count]);
+  sheets.updateDims('b', 210.5, 297);
+  sheets.updateQuantity('c', 7);
+  expect(waiting()).toEqual([
+    ['b', 1, 210.5, 1],
+    ['c', 7, 0, 1],
+    ['a', 1, 0, 1],
+  ]);
+
+  expect(sheets.completeJobs(['b', 'c', 'gone'])).toEqual({ ok: true, completed: 3 });
+  expect(waiting()).toEqual([['a', 1, 0, 1]]);
+
+  arrive('b', 5); // Reported again: it waits anew and is measured anew.
+  expect(waiting()).toEqual([
+    ['b', 5, 0, 1],
+    ['a', 1, 0, 1],
+  ]);
+  expect(sheets.deleteJobs(['a', 'b'])).toEqual({ ok: true, deleted: 2 });
+  expect(file.prepare('SELECT job_id FROM sheet_jobs').pluck().all()).toEqual(['c']);
+  file.close();
+});

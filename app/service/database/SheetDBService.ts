@@ -1,0 +1,145 @@
+import type { SheetJobRow } from '../../shared/jobs.ts';
+import type { Payload, Responds } from '../../shared/mediator/events.ts';
+import { Service } from '../base/Service.ts';
+import { type Database, openDatabase } from './openDatabase.ts';
+
+export type NewSheetJob = Omit<SheetJobRow, 'created_at' | 'updated_at'>;
+
+/** The waiting list of sheet nesting: one row for each PDF, its page's size and the copies wanted. */
+export class SheetDBService extends Service implements Responds<'InsertSheetJob' | 'UpdateSheetJobDims'> {
+  #db?: Database;
+  #prepared?: ReturnType<typeof prepareSheetStatements>;
+
+  override async start(): Promise<void> {
+    this.initDb();
+  }
+
+  initDb(): void {
+    this.#db ??= openDatabase('moxtrel_sheets.db');
+    this.#db.pragma('journal_mode = WAL');
+    this.#db.exec(schema);
+    this.#prepared = prepareSheetStatements(this.#db);
+  }
+
+  /** A job that is reported again waits anew, with the sizes and copies of the new report. */
+  addJob(job: NewSheetJob): { ok: true } {
+    this.#statements.addJob.run(job);
+    return { ok: true };
+  }
+
+  updateDims(jobId: string, widthMm: number, heightMm: number, pageCount = 1): { ok: true } {
+    this.#statements.setDims.run(widthMm, heightMm, pageCount, jobId);
+    return { ok: true };
+  }
+
+  /** Oldest first. */
+  getQueuedJobs(): SheetJobRow[] {
+    return this.#statements.queuedJobs.all();
+  }
+
+  updateQuantity(jobId: string, quantity: number): { ok: true } {
+    this.#statements.setQuantity.run(quantity, jobId);
+    return { ok: true };
+  }
+
+  updateJobState(jobId: string, state: string): { ok: true } {
+    this.#statements.setState.run(state, jobId);
+    return { ok: true };
+  }
+
+  deleteJob(jobId: string): { ok: true } {
+    this.#statements.deleteJob.run(jobId);
+    return { ok: true };
+  }
+
+  deleteJobs(jobIds: string[]): { ok: true; deleted: number } {
+    this.#forEach(jobIds, (jobId) => this.#statements.deleteJob.run(jobId));
+    return { ok: true, deleted: jobIds.length };
+  }
+
+  /** The jobs are on a finished sheet. */
+  completeJobs(jobIds: string[]): { ok: true; completed: number } {
+    this.#forEach(jobIds, (jobId) => this.#statements.completeJob.run(jobId));
+    return { ok: true, completed: jobIds.length };
+  }
+
+  respondToInsertSheetJob({ payload: job }: Payload<'InsertSheetJob'>): void {
+    this.addJob({
+      job_id: job.job_id,
+      state: 'queued',
+      file_name: job.original_name || job.file_name || '',
+      folder_path: job.queued_dir || job.folder_path || '',
+      width_mm: job.width_mm || 0,
+      height_mm: job.height_mm || 0,
+      page_count: job.page_count || 1,
+      quantity: job.quantity || 1,
+      ticket_path: job.ticket || '',
+    });
+  }
+
+  respondToUpdateSheetJobDims(dims: Payload<'UpdateSheetJobDims'>): void {
+    this.updateDims(dims.job_id, dims.width_mm, dims.height_mm, dims.page_count || 1);
+  }
+
+  /** All jobs or, when one fails, none. */
+  #forEach(jobIds: string[], change: (jobId: string) => void): void {
+    if (!this.#db) throw notOpen();
+    this.#db.transaction(() => jobIds.forEach(change))();
+  }
+
+  get #statements() {
+    if (!this.#prepared) throw notOpen();
+    return this.#prepared;
+  }
+}
+
+const notOpen = () => new Error('The sheet database is not open yet');
+
+const schema = `
+  CREATE TABLE IF NOT EXISTS sheet_jobs (
+    job_id TEXT PRIMARY KEY,
+    state TEXT NOT NULL DEFAULT 'queued',
+    file_name TEXT NOT NULL,
+    folder_path TEXT NOT NULL,
+    width_mm REAL NOT NULL DEFAULT 0,
+    height_mm REAL NOT NULL DEFAULT 0,
+    page_count INTEGER NOT NULL DEFAULT 1,
+    quantity INTEGER NOT NULL DEFAULT 1,
+    ticket_path TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now','localtime')),
+    updated_at TEXT NOT NULL DEFAULT (datetime('now','localtime'))
+  );
+  CREATE INDEX IF NOT EXISTS idx_sheet_jobs_state ON sheet_jobs (state);
+  CREATE INDEX IF NOT EXISTS idx_sheet_jobs_date ON sheet_jobs (created_at);
+`;
+
+function prepareSheetStatements(db: Database) {
+  const now = "datetime('now','localtime')";
+  return {
+    addJob: db.prepare<[NewSheetJob]>(`
+      INSERT INTO sheet_jobs (job_id, state, file_name, folder_path, width_mm, height_mm, page_count, quantity, ticket_path)
+      VALUES (@job_id, @state, @file_name, @folder_path, @width_mm, @height_mm, @page_count, @quantity, @ticket_path)
+      ON CONFLICT (job_id) DO UPDATE SET
+        state = excluded.state,
+        file_name = excluded.file_name,
+        folder_path = excluded.folder_path,
+        width_mm = excluded.width_mm,
+        height_mm = excluded.height_mm,
+        page_count = excluded.page_count,
+        quantity = excluded.quantity,
+        ticket_path = excluded.ticket_path,
+        updated_at = ${now}`),
+    setDims: db.prepare<[number, number, number, string]>(
+      `UPDATE sheet_jobs SET width_mm = ?, height_mm = ?, page_count = ?, updated_at = ${now} WHERE job_id = ?`,
+    ),
+    setQuantity: db.prepare<[number, string]>(
+      `UPDATE sheet_jobs SET quantity = ?, updated_at = ${now} WHERE job_id = ?`,
+    ),
+    setState: db.prepare<[string, string]>(`UPDATE sheet_jobs SET state = ?, updated_at = ${now} WHERE job_id = ?`),
+    completeJob: db.prepare<[string]>("UPDATE sheet_jobs SET state = 'completed' WHERE job_id = ?"),
+    deleteJob: db.prepare<[string]>('DELETE FROM sheet_jobs WHERE job_id = ?'),
+    queuedJobs: db.prepare<[], SheetJobRow>(
+      "SELECT * FROM sheet_jobs WHERE state = 'queued' ORDER BY created_at, rowid",
+    ),
+  };
+}
