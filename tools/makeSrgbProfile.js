@@ -2,49 +2,29 @@
 // It is a version 2 matrix profile, which every program that handles print files can read.
 import { writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { fileURLToPath } from 'node:url';
 
-/** CIE 1931 chromaticities of sRGB. */
-const RED = [0.64, 0.33];
-const GREEN = [0.3, 0.6];
-const BLUE = [0.15, 0.06];
-const D65 = [0.3127, 0.329];
-/** The white that all colours of a profile are related to, as the ICC format rounds it. */
+/** The white that all colours of a profile are related to. */
 const D50 = [0.9642, 1, 0.8249];
-const BRADFORD = [
-  [0.8951, 0.2664, -0.1614],
-  [-0.7502, 1.7135, 0.0367],
-  [0.0389, -0.0685, 1.0296],
-];
+/** XYZ of pure red, green and blue as IEC 61966-2-1 defines them, adapted from daylight to that white (Bradford). */
+const RED = [0.4360747, 0.2225045, 0.0139322];
+const GREEN = [0.3850649, 0.7168786, 0.0971045];
+const BLUE = [0.1430804, 0.0606169, 0.7141733];
 const CURVE_POINTS = 1024;
 
-export function srgbProfile() {
-  const [red, green, blue] = colorantsUnderD50();
+function srgbProfile() {
   const curve = toneCurve();
   return profile([
     ['desc', description('sRGB2014')],
     ['cprt', text('Public domain')],
     ['wtpt', xyz(D50)],
-    ['rXYZ', xyz(red)],
-    ['gXYZ', xyz(green)],
-    ['bXYZ', xyz(blue)],
+    ['rXYZ', xyz(RED)],
+    ['gXYZ', xyz(GREEN)],
+    ['bXYZ', xyz(BLUE)],
     ['rTRC', curve],
     ['gTRC', curve],
     ['bTRC', curve],
   ]);
-}
-
-/** XYZ of pure red, green and blue, carried over from daylight to the white of the profile. */
-function colorantsUnderD50() {
-  const primaries = transpose([RED, GREEN, BLUE].map(toXyz));
-  const white = toXyz(D65);
-  const shares = apply(invert(primaries), white);
-  const underD65 = primaries.map((row) => row.map((value, i) => value * shares[i]));
-
-  const from = apply(BRADFORD, white);
-  const to = apply(BRADFORD, D50);
-  const scaled = BRADFORD.map((row, i) => row.map((value) => (value * to[i]) / from[i]));
-  return transpose(multiply(multiply(invert(BRADFORD), scaled), underD65));
 }
 
 function toneCurve() {
@@ -66,6 +46,7 @@ function profile(tags) {
   const table = Buffer.alloc(4 + 12 * tags.length);
   table.writeUInt32BE(tags.length);
   const places = new Map();
+  /** @type {Buffer[]} */
   const blocks = [];
   let end = 128 + table.length;
   tags.forEach(([name, data], i) => {
@@ -110,39 +91,5 @@ function description(value) {
   return Buffer.concat([Buffer.from('desc\0\0\0\0', 'latin1'), length, Buffer.from(`${value}\0`), Buffer.alloc(78)]);
 }
 
-// ---- Small matrices as lists of rows ----------------------------------------------------------
-
-/** @param {number[]} chromaticity */
-function toXyz([x, y]) {
-  return [x / y, 1, (1 - x - y) / y];
-}
-
-/** @param {number[][]} m */
-function transpose(m) {
-  return m[0].map((_, column) => m.map((row) => row[column]));
-}
-
-/** @param {number[][]} m @param {number[]} v */
-function apply(m, v) {
-  return m.map((row) => row.reduce((sum, value, i) => sum + value * v[i], 0));
-}
-
-/** @param {number[][]} a @param {number[][]} b */
-function multiply(a, b) {
-  return transpose(transpose(b).map((column) => apply(a, column)));
-}
-
-/** @param {number[][]} m */
-function invert([[a, b, c], [d, e, f], [g, h, i]]) {
-  const determinant = a * (e * i - f * h) - b * (d * i - f * g) + c * (d * h - e * g);
-  return [
-    [e * i - f * h, c * h - b * i, b * f - c * e],
-    [f * g - d * i, a * i - c * g, c * d - a * f],
-    [d * h - e * g, b * g - a * h, a * e - b * d],
-  ].map((row) => row.map((value) => value / determinant));
-}
-
-if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
-  const root = dirname(dirname(fileURLToPath(import.meta.url)));
-  writeFileSync(join(root, 'app/assets/profiles/sRGB2014.icc'), srgbProfile());
-}
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+writeFileSync(join(root, 'app/assets/profiles/sRGB2014.icc'), srgbProfile());
