@@ -15,8 +15,8 @@ export async function askIntake<T>(
   try {
     return await question(intake);
   } catch (error) {
-    // The message could name a customer's file.
-    console.warn('[Intake] A request of a page failed:', (error as { code?: unknown })?.code ?? 'no code');
+    const { name, code } = error as NodeJS.ErrnoException; // The message could name a customer's file.
+    console.warn('[Intake] A request of a page failed:', name, code ?? '');
     return otherwise;
   }
 }

@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { authLog, shortId } from '../../service/link/authLog.ts';
 import { isWebAddress } from '../../shared/address.ts';
 import type { LoginFailure, RequestChannels } from '../../shared/channels.ts';
@@ -132,7 +131,7 @@ export class AdminLogin {
     if (token) return token;
     const elapsed = stopwatch();
     while (!token && elapsed() < TOKEN_LIMIT_MS) {
-      await pause(TOKEN_CHECK_MS);
+      await new Promise((resolve) => setTimeout(resolve, TOKEN_CHECK_MS));
       token = this.currentToken();
     }
     authLog('login_token_wait', { ms: elapsed(), got: Boolean(token) });
