@@ -1,4 +1,15 @@
-import type { ApplicationLife, CredentialStore, Desktop, Dialogs, Rectangle, UserDataProtection } from '../index.ts';
+import type { ApplicationLife, CredentialStore, Desktop, Dialogs, UserDataProtection } from '../index.ts';
+import { createCredentialStore } from './credentials.ts';
+import { createDialogs } from './dialogs.ts';
+import { Facilities } from './Facilities.ts';
+import { Programs } from './Programs.ts';
+import { createProtection, keyFromCredentials, keySealedByWindows } from './protection.ts';
+import { SingleInstance } from './SingleInstance.ts';
+import { onResume } from './sleep.ts';
+import { createSystemDesktop } from './systemDesktop.ts';
+import { WindowPlaceMemory } from './windowPlace.ts';
+
+export type { WindowPlace, WindowPlaceMemory } from './windowPlace.ts';
 
 /** The parts of the host that need no browser. */
 export interface DesktopParts {
@@ -17,22 +28,32 @@ export interface DesktopOptions {
   log(message: string): void;
 }
 
-/** Where the main window was and how large. */
-export interface WindowPlaceMemory {
-  /**
-   * The place for a new main window, moved and shrunk so that it lies whole on one of the screens.
-   * `screens` are their work areas, the main one first.
-   */
-  recall(screens: readonly Rectangle[]): Promise<WindowPlace>;
-  /** Call it as often as the window moves: the file is written when it has come to rest. */
-  remember(place: WindowPlace): void;
-}
+export function createDesktop({ userDataDir, log }: DesktopOptions): DesktopParts {
+  const programs = new Programs();
+  const facilities = new Facilities(log);
+  const instance = new SingleInstance(userDataDir, log);
+  const windowPlace = new WindowPlaceMemory(userDataDir, log);
+  const credentials = createCredentialStore(facilities);
+  const keySource =
+    process.platform === 'win32'
+      ? keySealedByWindows(programs, facilities, userDataDir)
+      : keyFromCredentials(credentials);
 
-export interface WindowPlace extends Rectangle {
-  /** The rectangle is then the one to go back to. */
-  readonly maximized: boolean;
-}
-
-export function createDesktop(_options: DesktopOptions): DesktopParts {
-  throw new Error('The desktop parts of the host are still being built');
+  return {
+    life: {
+      takeSingleInstanceLock: () => instance.take(),
+      onSecondStart: instance.onSecondStart,
+      onResume: (listener) => onResume(listener),
+    },
+    dialogs: createDialogs(programs, facilities),
+    desktop: createSystemDesktop(programs, log),
+    credentials,
+    protection: createProtection(keySource),
+    windowPlace,
+    async close() {
+      programs.endAll();
+      await windowPlace.flush();
+      instance.release();
+    },
+  };
 }
