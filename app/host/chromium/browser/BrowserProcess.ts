@@ -1,0 +1,80 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import { Connection } from '../protocol/Connection.ts';
+
+export interface BrowserOptions {
+  readonly program: string;
+  readonly profileDir: string;
+  readonly headless: boolean;
+  /** Port of the loopback server behind the shell application. */
+  readonly shellPort: number;
+  readonly shellHost: string;
+  /** Opens the browser to outside tools on this machine; for development runs only. */
+  readonly debuggingPort?: number;
+  readonly extraArguments?: readonly string[];
+}
+
+/** The browser as a child process: it ends with this process, whatever ends it, because it lives on our pipe. */
+export class BrowserProcess {
+  readonly connection: Connection;
+  readonly #child: ChildProcess;
+  readonly #ended: Promise<void>;
+
+  constructor(options: BrowserOptions) {
+    this.#child = spawn(options.program, browserArguments(options), {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      windowsHide: false,
+    });
+    this.#ended = new Promise((resolve) => {
+      this.#child.once('exit', () => resolve());
+      this.#child.once('error', () => resolve());
+    });
+    this.connection = new Connection(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable);
+    this.#ended.then(() => this.connection.close());
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
+  /** The browser writes what it keeps (cookies, storage) and ends; after the limit it is killed. */
+  async close(limitMs = 3000): Promise<void> {
+    this.askToClose();
+    const kill = setTimeout(() => this.#child.kill('SIGKILL'), limitMs);
+    await this.#ended;
+    clearTimeout(kill);
+  }
+
+  /** For the last moment of this process: the browser goes on closing by itself. */
+  askToClose(): void {
+    // It fails only when the browser has ended already, which is what was wanted.
+    this.connection.browser.send('Browser.close').catch(() => undefined);
+  }
+}
+
+function browserArguments(options: BrowserOptions): string[] {
+  return [
+    ...(options.headless ? ['--headless=new'] : []),
+    // Chromium refuses to run its sandbox as root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(options.debuggingPort ? [`--remote-debugging-port=${options.debuggingPort}`] : []),
+    '--remote-debugging-pipe=cbor',
+    `--user-data-dir=${options.profileDir}`,
+    `--host-resolver-rules=MAP ${options.shellHost} 127.0.0.1:${options.shellPort}`,
+    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
+    '--disable-features=Translate,MediaRouter',
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--no-pings',
+    '--noerrdialogs',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-breakpad',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-sync',
+    ...(options.extraArguments ?? []),
+  ];
+}

@@ -1,0 +1,191 @@
+import { APP_ORIGIN, originOf } from '../../../shared/address.ts';
+import type { HostPage, HostSession, PageOptions, Unsubscribe, WindowOpenDecision } from '../../index.ts';
+import type { Channels } from '../Channels.ts';
+import { Listeners } from '../Listeners.ts';
+import { TargetGone } from '../protocol/Connection.ts';
+import type { ShellFrame } from '../shell/ShellWindow.ts';
+import { PageLink } from './PageLink.ts';
+import { Requests, type ResponseRewrite } from './Requests.ts';
+
+export interface PageContext {
+  readonly appDir: string;
+  readonly channels: Channels;
+  readonly session: HostSession & { readonly responseRewrite?: ResponseRewrite | undefined };
+  pageScript(name: NonNullable<PageOptions['script']>): Promise<string>;
+  log(message: string): void;
+}
+
+let lastId = 0;
+
+/** A page in a controlled frame. */
+export class ChromiumPage implements HostPage {
+  readonly id = ++lastId;
+  url = '';
+  readonly session: HostSession;
+  readonly #link: PageLink;
+  readonly #requests: Requests;
+  readonly #loaded = new Listeners<[]>();
+  readonly #navigating = new Listeners<[target: string]>();
+  readonly #stoppedLoading = new Listeners<[]>();
+  readonly #destroyed = new Listeners<[]>();
+  /** Frames whose document is one of the application's own. */
+  readonly #ownFrames = new Set<string>();
+  #navigationRule: (target: string, current: string) => boolean = () => true;
+  #windowOpenRule: (address: string) => WindowOpenDecision = () => ({ action: 'deny' });
+  /** The address that the application itself is loading: no rule for the page's own navigation holds it back. */
+  #loading: string | null = null;
+
+  constructor(
+    readonly frame: ShellFrame,
+    private readonly options: PageOptions,
+    private readonly context: PageContext,
+  ) {
+    this.session = context.session;
+    const { target } = frame;
+    this.#link = new PageLink(target, {
+      request: (source, channel, args) => context.channels.request({ page: this, ...source }, channel, args),
+      message: (source, channel, payload) => context.channels.message({ page: this, ...source }, channel, payload),
+    });
+    this.#requests = new Requests(target.id, {
+      appDir: context.appDir,
+      ownFilesFor: (frameId, isDocument) => this.#maySeeOwnFiles(frameId, isDocument),
+      mayNavigate: (address) => address === this.#loading || this.#navigationRule(address, this.url),
+      responseRewrite: context.session.responseRewrite,
+      log: context.log,
+    });
+    this.#follow();
+  }
+
+  get destroyed(): boolean {
+    return this.frame.target.gone;
+  }
+
+  /** Prepares the frame while the browser still holds it back, then lets it run. */
+  async start(): Promise<void> {
+    const { target } = this.frame;
+    const { script, userAgent, arguments: given = {} } = this.options;
+    const source = script && (await this.context.pageScript(script));
+    await Promise.all([
+      target.send('Page.enable'),
+      target.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      target.send('Runtime.enable'),
+      this.#requests.watch(target),
+      ...(userAgent ? [target.send('Emulation.setUserAgentOverride', { userAgent })] : []),
+      ...(source ? this.#link.install(source, given) : []),
+      target.send('Runtime.runIfWaitingForDebugger'),
+    ]);
+  }
+
+  async load(address: string): Promise<void> {
+    const { target } = this.frame;
+    this.#loading = address;
+    let ended: Unsubscribe[] = [];
+    try {
+      let loader: string | undefined;
+      const finished = new Promise<void>((resolve, reject) => {
+        const loads = new Set<string>();
+        ended = [
+          target.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+            if (frameId !== target.id || name !== 'load') return;
+            loads.add(loaderId);
+            if (loads.has(loader ?? '')) resolve();
+          }),
+          target.onGone(() => reject(new TargetGone(`${address} was not loaded: the page has gone`))),
+        ];
+      });
+      const { errorText, loaderId } = await target.send('Page.navigate', { url: address });
+      if (errorText) throw new Error(`${address} could not be loaded: ${errorText}`);
+      // No loader: only the part after # changed.
+      loader = loaderId;
+      if (loaderId) await finished;
+    } finally {
+      for (const end of ended) end();
+      if (this.#loading === address) this.#loading = null;
+    }
+  }
+
+  async reload(options: { ignoreCache?: boolean } = {}): Promise<void> {
+    this.#loading = this.url;
+    await this.frame.target.send('Page.reload', { ignoreCache: options.ignoreCache ?? false });
+  }
+
+  send(channel: string, payload: unknown): void {
+    if (!this.destroyed) this.#link.push(channel, payload);
+  }
+
+  async insertStyle(css: string): Promise<void> {
+    await this.runScript(
+      `{ const sheet = new CSSStyleSheet(); sheet.replaceSync(${JSON.stringify(css)}); document.adoptedStyleSheets.push(sheet); }`,
+    );
+  }
+
+  async runScript(script: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.frame.target.send('Runtime.evaluate', {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  setNavigationRule(rule: (target: string, current: string) => boolean): void {
+    this.#navigationRule = rule;
+  }
+
+  setWindowOpenRule(rule: (address: string) => WindowOpenDecision): void {
+    this.#windowOpenRule = rule;
+  }
+
+  onLoaded(listener: () => void): Unsubscribe {
+    return this.#loaded.add(listener);
+  }
+
+  onNavigating(listener: (target: string) => void): Unsubscribe {
+    return this.#navigating.add(listener);
+  }
+
+  onStoppedLoading(listener: () => void): Unsubscribe {
+    return this.#stoppedLoading.add(listener);
+  }
+
+  onDestroyed(listener: () => void): Unsubscribe {
+    return this.#destroyed.add(listener);
+  }
+
+  async destroy(): Promise<void> {
+    if (!this.destroyed) await this.frame.remove();
+  }
+
+  #follow(): void {
+    const { target } = this.frame;
+    target.on('Page.frameNavigated', ({ frame }) => {
+      if (originOf(frame.url) !== APP_ORIGIN) this.#ownFrames.delete(frame.id);
+      if (frame.id === target.id) this.url = frame.url + (frame.urlFragment ?? '');
+    });
+    target.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === target.id) this.url = url;
+    });
+    target.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      if (frameId === target.id && !/sameDocument/i.test(navigationType)) this.#navigating.emit(url);
+    });
+    target.on('Page.lifecycleEvent', ({ frameId, name }) => {
+      if (frameId === target.id && name === 'load') this.#loaded.emit();
+    });
+    target.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === target.id) this.#stoppedLoading.emit();
+    });
+    target.onGone(() => this.#destroyed.emit());
+    this.frame.newWindow.add((address) => void this.#windowOpenRule(address));
+  }
+
+  /** Own files are for own pages, and those open only where the application loads them, never by a link. */
+  #maySeeOwnFiles(frameId: string, isDocument: boolean): boolean {
+    const ofOwnPage = this.#ownFrames.has(frameId) || (isDocument && this.#ownFrames.has(this.frame.target.id));
+    const loadedByUs = isDocument && this.#loading !== null && originOf(this.#loading) === APP_ORIGIN;
+    if (!ofOwnPage && !loadedByUs) return false;
+    if (isDocument) this.#ownFrames.add(frameId);
+    return true;
+  }
+}

@@ -1,0 +1,39 @@
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { icon } from './icon.ts';
+import { shellDocument, shellManifest, shellScript } from './shellPage.ts';
+
+/** The name under which the browser, and it alone, finds this server. */
+export const SHELL_HOST = 'moxtrel.localhost';
+
+const FILES: Readonly<Record<string, { type: string; content: string | Buffer }>> = {
+  '/': { type: 'text/html; charset=utf-8', content: shellDocument },
+  '/shell.js': { type: 'text/javascript; charset=utf-8', content: shellScript },
+  '/icon.png': { type: 'image/png', content: icon },
+  '/.well-known/manifest.webmanifest': { type: 'application/manifest+json', content: shellManifest },
+};
+
+/**
+ * Gives the browser the few constant files of the shell page. Whoever else on this machine asks gets the same
+ * constants and nothing more: there is nothing here to call.
+ */
+export class ShellServer {
+  readonly #server: Server = createServer((request, response) => {
+    const file = request.method === 'GET' ? FILES[request.url ?? ''] : undefined;
+    if (!file) return void response.writeHead(404).end();
+    response.writeHead(200, { 'content-type': file.type, 'cache-control': 'no-store' }).end(file.content);
+  });
+
+  async listen(): Promise<number> {
+    await new Promise<void>((resolve, reject) => {
+      this.#server.once('error', reject);
+      this.#server.listen(0, '127.0.0.1', resolve);
+    });
+    return (this.#server.address() as AddressInfo).port;
+  }
+
+  close(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+}

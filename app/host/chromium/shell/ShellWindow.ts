@@ -1,0 +1,107 @@
+import type { Rectangle, Unsubscribe } from '../../index.ts';
+import { Listeners } from '../Listeners.ts';
+import type { Target } from '../protocol/Connection.ts';
+
+/** What the shell page tells. */
+type ShellMessage =
+  | { kind: 'ready' }
+  | ({ kind: 'state' } & ShellState)
+  | { kind: 'newWindow'; id: number; address: string }
+  | { kind: 'download'; id: number; address: string };
+
+export interface ShellState {
+  readonly width: number;
+  readonly height: number;
+  readonly focused: boolean;
+}
+
+let lastFrameId = 0;
+
+/** A window of the browser with the shell page in it, ready to take frames. */
+export class ShellWindow {
+  state: ShellState = { width: 0, height: 0, focused: false };
+  readonly #frames = new Map<number, ShellFrame>();
+  readonly #stateChanged = new Listeners<[]>();
+
+  constructor(
+    readonly target: Target,
+    private readonly newFrame: (make: () => Promise<unknown>) => Promise<Target>,
+  ) {}
+
+  async start(): Promise<void> {
+    const { target } = this;
+    const loaded = new Promise<void>((resolve) => target.on('Page.loadEventFired', () => resolve()));
+    target.on('Runtime.bindingCalled', ({ payload }) => this.#hear(JSON.parse(payload) as ShellMessage));
+    await Promise.all([
+      target.send('Page.enable'),
+      target.send('Runtime.enable'),
+      target.send('Runtime.addBinding', { name: 'toHost' }),
+      target.send('Runtime.runIfWaitingForDebugger'),
+    ]);
+    await loaded;
+    this.state = (await this.call('state')) as ShellState;
+  }
+
+  /** A frame of its own process and cookie store, hidden until it is placed, with nothing loaded yet. */
+  async addFrame(partition: string): Promise<ShellFrame> {
+    const id = ++lastFrameId;
+    const target = await this.newFrame(() => this.call('add', id, partition));
+    const frame = new ShellFrame(this, id, target);
+    this.#frames.set(id, frame);
+    target.onGone(() => this.#frames.delete(id));
+    return frame;
+  }
+
+  onStateChanged(listener: () => void): Unsubscribe {
+    return this.#stateChanged.add(listener);
+  }
+
+  onClosed(listener: () => void): Unsubscribe {
+    return this.target.onGone(listener);
+  }
+
+  async call(method: string, ...args: unknown[]): Promise<unknown> {
+    const { result, exceptionDetails } = await this.target.send('Runtime.evaluate', {
+      expression: `shell.${method}(...${JSON.stringify(args)})`,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(`The shell page failed: ${exceptionDetails.exception?.description}`);
+    return result.value;
+  }
+
+  #hear(message: ShellMessage): void {
+    if (message.kind === 'state') {
+      this.state = message;
+      this.#stateChanged.emit();
+    } else if (message.kind === 'newWindow') {
+      this.#frames.get(message.id)?.newWindow.emit(message.address);
+    } else if (message.kind === 'download') {
+      this.#frames.get(message.id)?.download.emit(message.address);
+    }
+  }
+}
+
+/** One controlled frame of a shell window. */
+export class ShellFrame {
+  /** The page wants to open a window; it never opens by itself. */
+  readonly newWindow = new Listeners<[address: string]>();
+  readonly download = new Listeners<[address: string]>();
+
+  constructor(
+    readonly window: ShellWindow,
+    private readonly id: number,
+    readonly target: Target,
+  ) {}
+
+  fill(): Promise<unknown> {
+    return this.window.call('place', this.id, { fill: true });
+  }
+
+  place(bounds: Rectangle | null): Promise<unknown> {
+    return this.window.call('place', this.id, bounds);
+  }
+
+  async remove(): Promise<void> {
+    await this.window.call('remove', this.id);
+  }
+}
