@@ -1,8 +1,5 @@
 import type { Services } from '../service/base/services.ts';
-import type { NestingSheetRow } from '../shared/channels.ts';
 import type { EngineMessage } from '../shared/engineCommands.ts';
-import type { JobRow, SheetJobRow } from '../shared/jobs.ts';
-import type { NestingSheetInfo, OrderFacts } from '../shared/mediator/events.ts';
 
 /** Every service the shell speaks to, by key. One that is not there yet is absent from the registry. */
 export type ServiceTable = Services & Omit<ComingServices, keyof Services>;
@@ -16,20 +13,6 @@ export interface ServiceLookup {
  * the table of the service core replaces the one here.
  */
 interface ComingServices {
-  db: {
-    addJob(job: JobRow): { ok: true };
-    pickQueued(): { job_id: string; folder_path: string } | null;
-    respondToSaveNestingSheetInfo(info: NestingSheetInfo): void;
-    respondToGetR2DownloadByFileName(question: { file_name?: string }): OrderFacts | null;
-    respondToGetNestingSheetInfoByDate(range: { startDate: string; endDate: string }): NestingSheetRow[];
-  };
-  sheetdb: {
-    getQueuedJobs(): SheetJobRow[];
-    deleteJobs(jobIds: string[]): { ok: true; deleted: number };
-    completeJobs(jobIds: string[]): { ok: true; completed: number };
-    updateQuantity(jobId: string, quantity: number): { ok: true };
-    updateDims(jobId: string, widthMm: number, heightMm: number, pageCount: number): { ok: true };
-  };
   update: {
     respondToUpdateCheck(): unknown;
     respondToUpdateDownload(): unknown;

@@ -2,7 +2,7 @@ import { dirname, normalize } from 'node:path';
 import type { NestingSheetRecord, NestingSheetRow } from '../../shared/channels.ts';
 import type { ShellContext } from '../context.ts';
 import { exists, isFolder } from '../fileChecks.ts';
-import { orFailure, present } from '../outcome.ts';
+import { messageOf, orFailure, present } from '../outcome.ts';
 
 /** The job database and the sheet database. */
 export function registerDatabaseChannels({ desk, services }: ShellContext): void {
@@ -33,7 +33,7 @@ export function registerDatabaseChannels({ desk, services }: ShellContext): void
     try {
       return sheets().getQueuedJobs();
     } catch (error) {
-      console.error('[Shell] The sheet list could not be read:', error);
+      console.error(`[Shell] The sheet list could not be read: ${messageOf(error)}`);
       return [];
     }
   });

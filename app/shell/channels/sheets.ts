@@ -5,7 +5,7 @@ import type { SheetPdfOrder } from '../../shared/channels.ts';
 import type { ShellContext } from '../context.ts';
 import { reserveFile } from '../deliverFile.ts';
 import { firstEngineMessage } from '../engineRun.ts';
-import { orFailure } from '../outcome.ts';
+import { messageOf, orFailure } from '../outcome.ts';
 
 /** Packing boxes on sheets and writing a packed sheet as a PDF. */
 export function registerSheetChannels(shell: ShellContext): void {
@@ -13,7 +13,7 @@ export function registerSheetChannels(shell: ShellContext): void {
     try {
       return nestBoxes(boxes, sheetW, sheetH, options);
     } catch (error) {
-      console.error('[Shell] The boxes could not be placed:', error);
+      console.error(`[Shell] The boxes could not be placed: ${messageOf(error)}`);
       const count = boxes.length;
       const stats = { totalBoxes: count, placedCount: 0, unplacedCount: count, pageCount: 0, fillRates: [] };
       return { pages: [], unplaced: boxes, stats };

@@ -1,0 +1,24 @@
+import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
+import type { ServiceRegistry } from '../service/base/ServiceRegistry.ts';
+import type { Services } from '../service/base/services.ts';
+import { DBService } from '../service/database/DBService.ts';
+import { SheetDBService } from '../service/database/SheetDBService.ts';
+import { SettingsService } from '../service/settings/SettingsService.ts';
+import { StartInitService } from '../service/startInit/StartInitService.ts';
+
+/**
+ * Builds every service and puts it on the bus and into the registry. The order is the order in which they
+ * start and in which they hear of events.
+ */
+export function buildServices(bus: ServiceMediator, registry: ServiceRegistry): void {
+  const context = { serviceMediator: bus, logger: console };
+  const services = {
+    settings: new SettingsService(context),
+    db: new DBService(context),
+    sheetdb: new SheetDBService(context),
+    startInit: new StartInitService(context),
+  } satisfies Services;
+
+  bus.setServices(services);
+  for (const key of Object.keys(services) as (keyof Services)[]) registry.register(key, services[key]);
+}

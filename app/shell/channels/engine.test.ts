@@ -1,0 +1,90 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, it } from 'vitest';
+import { runtime } from '../../service/base/runtime.ts';
+import type { EngineMessage } from '../../shared/engineCommands.ts';
+import { createMemoryShell } from '../memoryShell.ts';
+import type { EngineBridge } from '../services.ts';
+import { registerEngineChannels } from './engine.ts';
+
+/** What the next engine run says, and how it ends. */
+let messages: EngineMessage[] = [];
+let failure: Error | null = null;
+let daemonIsReady = false;
+const runs: [by: string, payload: object][] = [];
+
+function run(by: string, payload: object, tell: (message: EngineMessage) => void = () => {}) {
+  runs.push([by, payload]);
+  for (const message of messages) tell(message);
+  return { promise: failure ? Promise.reject(failure) : Promise.resolve(0) };
+}
+
+const engine: EngineBridge = {
+  getDaemon: () => ({ isReady: daemonIsReady, send: ({ payload, onMessage }) => run('daemon', payload, onMessage) }),
+  spawnPython: ({ payload, onMessage, onStdout, onStderr }) => {
+    onStdout?.('line 1');
+    onStderr?.('warning');
+    onStdout?.('line 2');
+    return run('process', payload, onMessage);
+  },
+};
+const { ask, shell, window } = await createMemoryShell(engine);
+registerEngineChannels(shell);
+
+let order: { pdfPath: string; outputPath: string };
+beforeEach(() => {
+  const job = mkdtempSync(join(runtime().userDataDir, 'job-'));
+  order = { pdfPath: join(job, 'original.pdf'), outputPath: join(job, 'derived/preview.png') };
+  [messages, failure, daemonIsReady] = [[], null, false];
+  runs.length = 0;
+});
+
+it('draws a preview once and knows its size from then on', async () => {
+  const ticket = join(order.pdfPath, '../ticket.json');
+  writeFileSync(ticket, '{"original_name":"카드.pdf"}');
+  messages = [{ ok: true, page_width_pt: 595.28, page_height_pt: 841.89 }];
+  daemonIsReady = true;
+  const answer = { ok: true, outputPath: order.outputPath, widthMm: 210, heightMm: 297 };
+  expect(await ask('pdf:preview', order)).toEqual(answer);
+  expect(runs).toEqual([
+    ['daemon', { type: 'pdf_thumb', pdf_path: order.pdfPath, output_path: order.outputPath, width: 800 }],
+  ]);
+  expect(JSON.parse(readFileSync(ticket, 'utf8'))).toEqual({
+    original_name: '카드.pdf',
+    pdf_size: { widthMm: 210, heightMm: 297 },
+  });
+
+  writeFileSync(order.outputPath, '');
+  expect(await ask('pdf:preview', order)).toEqual(answer);
+  expect(runs).toHaveLength(1);
+});
+
+it.each<[string, EngineMessage[], Error | null, object]>([
+  ['its first message decides', [{ ok: false, error: 'broken' }, { ok: true }], null, { ok: false, error: 'broken' }],
+  ['a message without a reason', [{}], null, { ok: false, error: 'pdf_thumb failed' }],
+  [
+    'success stands, however the run ends',
+    [{ ok: true }],
+    new Error('exited'),
+    { ok: true, widthMm: null, heightMm: null },
+  ],
+  ['a failure without a message', [], new Error('exited with code 3'), { ok: false, error: 'exited with code 3' }],
+  ['an end without a message', [], null, { ok: false, error: 'The engine ended without an answer' }],
+])('answers every run: %s', async (_case, said, ended, answer) => {
+  [messages, failure] = [said, ended];
+  expect(await ask('pdf:preview', order)).toMatchObject(answer);
+  expect(runs[0]?.[0]).toBe('process');
+});
+
+it('passes the lines of a page’s own run on as they come', async () => {
+  expect(await ask('nest:pdfToSvg', { jsonString: '{"type":"pdf_to_svg"}' })).toEqual({
+    code: 0,
+    stdout: 'line 1\nline 2',
+  });
+  expect(window.page.sent).toEqual([
+    { channel: 'nest:pdfToSvg:stdout', payload: 'line 1' },
+    { channel: 'nest:pdfToSvg:stderr', payload: 'warning' },
+    { channel: 'nest:pdfToSvg:stdout', payload: 'line 2' },
+  ]);
+  await expect(ask('nest:pdfToSvg', { jsonString: '{' })).rejects.toThrow('JSON');
+});

@@ -1,0 +1,63 @@
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { runtime } from '../../service/base/runtime.ts';
+import type { EngineMessage } from '../../shared/engineCommands.ts';
+import { createMemoryShell } from '../memoryShell.ts';
+import type { EngineBridge } from '../services.ts';
+import { registerSheetChannels } from './sheets.ts';
+
+/** The engine writes the sheet after a moment, or answers what the test says. */
+let answer: EngineMessage = { ok: true };
+const engine: EngineBridge = {
+  getDaemon: () => null,
+  spawnPython: ({ payload, onMessage }) => ({
+    promise: new Promise((resolve) => {
+      setTimeout(() => {
+        if (answer.ok) writeFileSync((payload as { output_path: string }).output_path, JSON.stringify(payload));
+        onMessage?.(answer);
+        resolve(0);
+      }, 5);
+    }),
+  }),
+};
+const { ask, shell } = await createMemoryShell(engine);
+registerSheetChannels(shell);
+
+const order = { items: [{}, {}], sheetW: 320, sheetH: 450 };
+
+it('numbers the sheets of a folder on, each run with a number of its own', async () => {
+  const outputDir = mkdtempSync(join(runtime().userDataDir, 'sheets-'));
+  for (const name of ['0001.pdf', '0007.pdf', 'notes.pdf', '9.PDF']) writeFileSync(join(outputDir, name), '');
+  const runs = await Promise.all([1, 2, 3].map(() => ask('sheet:createNestPdf', { ...order, outputDir })));
+  expect(runs.map((run) => (run as { output: string }).output).sort()).toEqual(
+    ['0008.pdf', '0009.pdf', '0010.pdf'].map((name) => join(outputDir, name)),
+  );
+  expect(runs[0]).toMatchObject({ ok: true, count: 2 });
+});
+
+it('gives the number back when the sheet fails', async () => {
+  const outputDir = join(runtime().userDataDir, 'new', 'folder');
+  answer = { ok: false, error: 'No space left' };
+  expect(await ask('sheet:createNestPdf', { ...order, outputDir })).toEqual({ ok: false, error: 'No space left' });
+  expect(readdirSync(outputDir)).toEqual([]);
+  answer = { ok: true, count: 5 };
+  expect(await ask('sheet:createNestPdf', { ...order, outputDir })).toEqual({
+    ok: true,
+    output: join(outputDir, '0001.pdf'),
+    count: 5,
+  });
+});
+
+it('places boxes, and answers all of them as unplaced when it cannot', async () => {
+  const boxes = [{ id: '1', w: 50, h: 50 }];
+  expect(await ask('sheet:nestBoxes', { boxes, sheetW: 100, sheetH: 100 })).toMatchObject({
+    pages: [[{ id: '1' }]],
+    stats: { placedCount: 1 },
+  });
+  expect(await ask('sheet:nestBoxes', { boxes: [null], sheetW: 100, sheetH: 100 })).toEqual({
+    pages: [],
+    unplaced: [null],
+    stats: { totalBoxes: 1, placedCount: 0, unplacedCount: 1, pageCount: 0, fillRates: [] },
+  });
+});
