@@ -1,0 +1,115 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { QueuedPartRow } from '../../shared/jobs.ts';
+import { config } from '../../shared/mediator/Config.ts';
+import type { Payload, Responds } from '../../shared/mediator/events.ts';
+import { Service } from '../base/Service.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { makeWorkFolder, type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
+import { removeLeftoverRuns } from './leftoverRuns.ts';
+import { type ListRequest, MergedRefresh } from './MergedRefresh.ts';
+import { fileExists, keyringParts, stickerParts } from './queuedParts.ts';
+
+/** Requests for a list that follow one another within this time get one answer. */
+const QUEUED_LIST_COALESCE_MS = 200;
+
+type AnswerKey = 'HOTFOLDER.RECEIVE_QUEUED_LIST' | 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST';
+
+/** Clears at start what earlier runs left behind, and answers the screens with the parts that wait. */
+export class StartInitService
+  extends Service
+  implements Responds<'GetQueuedList' | 'GetStickerQueuedList' | 'GetSheetQueuedList'>
+{
+  readonly #refreshes = new Map<AnswerKey, MergedRefresh>();
+
+  /** Runs beside the start of the watchers: every step stands alone and none can fail. */
+  async init(): Promise<void> {
+    const hotFolder = await this.mediator.request('HOTFOLDER.GET_HOTFOLDER').catch(() => null);
+    config.hotfolder = hotFolder?.hotFolderPath ?? '';
+    config.queuedFolders = await this.getQueuedList();
+
+    await this.#orWarn('The keyring folder was not cleared', removeLeftoverRuns('hotfolder'));
+    await this.#orWarn('The sticker folder was not cleared', removeLeftoverRuns('hotfolderSticker'));
+    await this.#orWarn('The sticker-sheet folder was not made', makeWorkFolder('hotfolderStickerSheet'));
+  }
+
+  respondToGetQueuedList(data: Payload<'GetQueuedList'>): void {
+    const scan = () => this.getQueuedThumb();
+    this.#refresh(data?.receive || 'HOTFOLDER.RECEIVE_QUEUED_LIST', { scan, flags: data });
+  }
+
+  respondToGetStickerQueuedList(data: Payload<'GetStickerQueuedList'>): void {
+    const scan = () => this.getStickerQueuedThumb();
+    this.#refresh(data?.receive || 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST', { scan, flags: data });
+  }
+
+  respondToGetSheetQueuedList({ receive }: Payload<'GetSheetQueuedList'>): void {
+    this.mediator.notification(receive, { queuedJobs: this.#queuedSheets() });
+  }
+
+  /** The keyring list; empty as long as no hot folder is set. It fails when that setting cannot be read. */
+  async getQueuedThumb(): Promise<QueuedPartRow[]> {
+    const hotFolder = await this.mediator.request('HOTFOLDER.GET_HOTFOLDER');
+    return hotFolder?.hotFolderPath ? keyringParts(this.mediator) : [];
+  }
+
+  /** The sticker list; empty as long as no hot folder is set. */
+  async getStickerQueuedThumb(): Promise<QueuedPartRow[]> {
+    const hotFolder = await this.mediator.request('SETTINGS.GET_STICKER_HOT_FOLDER').catch(() => null);
+    return hotFolder?.hotFolderPath ? stickerParts(this.mediator) : [];
+  }
+
+  /** The names of the keyring job folders, in natural order. */
+  getQueuedList(): Promise<string[]> {
+    return jobFolders('hotfolder');
+  }
+
+  getStickerQueuedList(): Promise<string[]> {
+    return jobFolders('hotfolderSticker');
+  }
+
+  /** The parts of which every file is there. */
+  async buildNestingData(
+    rows: readonly QueuedPartRow[],
+  ): Promise<Pick<QueuedPartRow, 'job_id' | 'file_name' | 'folder_path' | 'paths'>[]> {
+    const complete = await Promise.all(
+      rows.map(async ({ paths }) => (await Promise.all(Object.values(paths).map(fileExists))).every(Boolean)),
+    );
+    return rows
+      .filter((_row, index) => complete[index])
+      .map(({ job_id, file_name, folder_path, paths }) => ({ job_id, file_name, folder_path, paths }));
+  }
+
+  #refresh(answer: AnswerKey, request: ListRequest): void {
+    let refresh = this.#refreshes.get(answer);
+    if (!refresh) {
+      refresh = new MergedRefresh(QUEUED_LIST_COALESCE_MS, (list) => this.mediator.notification(answer, list));
+      this.#refreshes.set(answer, refresh);
+    }
+    refresh.request(request);
+  }
+
+  #queuedSheets() {
+    try {
+      return serviceRegistry.get('sheetdb')?.getQueuedJobs() ?? [];
+    } catch (error) {
+      this.logger.warn('[StartInitService] The sheet list could not be read:', error);
+      return [];
+    }
+  }
+
+  async #orWarn(what: string, step: Promise<void>): Promise<void> {
+    // The message of a file error would put the user's folders into the log.
+    await step.catch((error) => this.logger.warn(`[StartInitService] ${what}: ${error.code ?? error}`));
+  }
+}
+
+async function jobFolders(folder: WorkFolder): Promise<string[]> {
+  try {
+    const entries = await readdir(join(workFolderPath(folder), 'queued'), { withFileTypes: true });
+    const names = entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+    return names.sort((a, b) => a.localeCompare(b, undefined, { numeric: true, sensitivity: 'base' }));
+  } catch {
+    return []; // No hot folder was ever set.
+  }
+}

@@ -1,0 +1,145 @@
+import { access, readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { JobRow, JobTicket, QueuedPartRow } from '../../shared/jobs.ts';
+import type { ServiceMediator } from '../base/ServiceMediator.ts';
+import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
+
+type Mark = Pick<QueuedPartRow, 'verify_status' | 'fail_reason'>;
+
+/** One job folder as it was found. */
+interface FoundPart {
+  job: JobRow | null;
+  has: Record<keyof QueuedPartRow['paths'], boolean>;
+  /** Why there is no thumbnail and never will be; null when it exists or may still come. */
+  thumbFailure: string | null;
+}
+
+/** What sets the keyring and the sticker list apart: null keeps a part out of the list. */
+type Judge = (part: FoundPart) => (Mark & Pick<QueuedPartRow, 'ready' | 'thumb_exists'>) | null;
+
+/** The keyring parts that wait, newest first. They appear once their thumbnail is made or has failed for good. */
+export function keyringParts(bus: ServiceMediator): Promise<QueuedPartRow[]> {
+  return queuedParts('hotfolder', bus, ({ job, has, thumbFailure }) => {
+    if (!has.original || (!has.thumb && thumbFailure === null)) return null;
+    return { ready: has.svg && has.svg_flattened, ...keyringMark(job, thumbFailure) };
+  });
+}
+
+/**
+ * The sticker parts that wait, newest first. An image gets its PDF with its cut line, so one that failed before
+ * has none: it is listed all the same, with the reason.
+ */
+export function stickerParts(bus: ServiceMediator): Promise<QueuedPartRow[]> {
+  return queuedParts('hotfolderSticker', bus, ({ job, has }) => {
+    if (!has.original && job?.verify_status !== 'fail') return null;
+    return { ready: true, thumb_exists: has.thumb, ...stickerMark(job) };
+  });
+}
+
+// The lists know these texts and show them in the user's language.
+const CONVERSION_FAILED = '변환 실패';
+const THUMBNAIL_FAILED = 'PDF 변환 실패';
+const LOW_RESOLUTION = '해상도 부족';
+
+function keyringMark(job: JobRow | null, thumbFailure: string | null): Mark {
+  if (job?.verify_status === 'fail') return failed(job.options_json || CONVERSION_FAILED);
+  if (thumbFailure !== null) return failed(thumbFailure || THUMBNAIL_FAILED);
+  return job?.verify_status === 'auto_cutline' ? { verify_status: 'auto_cutline' } : {};
+}
+
+function stickerMark(job: JobRow | null): Mark {
+  if (job?.verify_status === 'fail') return failed(job.options_json || CONVERSION_FAILED);
+  if (job?.verify_status !== 'dpi_warning') return {};
+  return { verify_status: 'dpi_warning', fail_reason: job.options_json || LOW_RESOLUTION };
+}
+
+const failed = (fail_reason: string): Mark => ({ verify_status: 'fail', fail_reason });
+
+/** A failure on the way gives the empty list. */
+async function queuedParts(folder: WorkFolder, bus: ServiceMediator, judge: Judge): Promise<QueuedPartRow[]> {
+  try {
+    const fullyNested = new Set(await bus.request('DB.GET_NESTED_UUIDS').catch(() => []));
+    const queued = join(workFolderPath(folder), 'queued');
+    const rows: QueuedPartRow[] = [];
+    for (const entry of await readdir(queued, { withFileTypes: true })) {
+      if (!entry.isDirectory() || fullyNested.has(entry.name)) continue;
+      const row = await partRow(entry.name, join(queued, entry.name), bus, judge);
+      if (row) rows.push(row);
+    }
+    return rows.sort((a, b) => b._createdAt - a._createdAt);
+  } catch {
+    return [];
+  }
+}
+
+async function partRow(
+  jobId: string,
+  folder: string,
+  bus: ServiceMediator,
+  judge: Judge,
+): Promise<QueuedPartRow | null> {
+  const ticket = await readTicket(folder);
+  if (!ticket) return null; // The watcher has not finished this folder.
+
+  const job = await bus.request('DB.GET_JOB_DATA', { job_id: jobId });
+  const thumbs = join(folder, 'derived', 'thumbs');
+  const paths = {
+    original: join(folder, 'original.pdf'),
+    svg: join(folder, 'derived', 'svg', `${jobId}.svg`),
+    svg_flattened: join(folder, 'derived', 'svg', `${jobId}_flattened.svg`),
+    thumb: join(thumbs, `${jobId}.png`),
+  };
+  const [original, svg, svg_flattened, thumb] = await Promise.all([
+    fileExists(paths.original),
+    fileExists(paths.svg),
+    fileExists(paths.svg_flattened),
+    fileExists(paths.thumb),
+  ]);
+  const thumbFailure = thumb ? null : await readMarker(join(thumbs, `${jobId}.failed`));
+  const judgement = judge({ job, has: { original, svg, svg_flattened, thumb }, thumbFailure });
+  if (!judgement) return null;
+
+  return {
+    job_id: jobId,
+    file_name: job?.file_name || ticket.original_name,
+    folder_path: folder,
+    paths,
+    _createdAt: await creationTime(folder),
+    origin: ticket.origin || 'local',
+    order: ticket.order ?? null,
+    qty: Number(ticket.qty) || 1,
+    ...judgement,
+  };
+}
+
+/** In milliseconds; 0 where the file system keeps none. */
+function creationTime(folder: string): Promise<number> {
+  return stat(folder).then(
+    ({ birthtimeMs }) => Math.trunc(birthtimeMs),
+    () => 0,
+  );
+}
+
+async function readTicket(folder: string): Promise<JobTicket | null> {
+  try {
+    return JSON.parse(await readFile(join(folder, 'ticket.json'), 'utf8'));
+  } catch {
+    return null;
+  }
+}
+
+/** The reason in a failure marker: the empty text when it cannot be read, null when there is no marker. */
+async function readMarker(file: string): Promise<string | null> {
+  try {
+    return (await readFile(file, 'utf8')).trim();
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? null : '';
+  }
+}
+
+export function fileExists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
+}
