@@ -4,6 +4,7 @@
  */
 import type { NestingSheetRow } from '../channels.ts';
 import type { GridPlacementAnswer, GridPlacementOrder, NfpPair, NoFit, NoFitAnswer } from '../geometry/nofit.ts';
+import type { JobsProgress } from '../intake/jobsProgress.ts';
 import type { JobRow, QueuedList, SheetJobRow, VerifyStatus, WatcherJobEvent } from '../jobs.ts';
 import type { HotFolderSetting } from '../settingsRecords.ts';
 import type { NestOptions } from './defaultOptions.ts';
@@ -43,6 +44,9 @@ export interface Notifications {
   AdminLoginStatus: { loggedIn: boolean; loginId: string | null; ts: number };
   AdminNavigate: { url: string };
   AdminLogout: { ts: number };
+
+  // Customer intake
+  IntakeJobStatus: JobsProgress;
 
   // Sheet database
   InsertSheetJob: { payload: NewSheetJob };

@@ -5,6 +5,7 @@ import type { ShellContext, Views } from '../context.ts';
 import { DirectIntake } from '../intake/DirectIntake.ts';
 import { DirectRemote } from '../intake/DirectRemote.ts';
 import { registerIntakeChannels } from '../intake/intakeChannels.ts';
+import { JobsTaskbar } from '../intake/JobsTaskbar.ts';
 import { KeyThrottle } from '../intake/KeyThrottle.ts';
 import { registerSubmissionChannels } from '../intake/submissionChannels.ts';
 import { AdminLogin } from '../login/AdminLogin.ts';
@@ -31,6 +32,9 @@ export function createViews(shell: ShellContext): Views {
   const resultChanges = new KeyThrottle((submit_id) =>
     stage.managerView?.page.send('qk:intake:result-changed', { submit_id }),
   );
+
+  const taskbar = new JobsTaskbar(shell);
+  bus.addObserver('IntakeJobStatus', taskbar, (progress) => taskbar.show(progress));
 
   // A window shows one embedded view at a time, so both take their steps in one line.
   const steps = new SerialQueue();

@@ -15,6 +15,7 @@ export async function openMainWindow(shell: ShellContext, layOutViews: () => voi
     theme: 'dark',
     background: '#111111',
     script: 'main',
+    arguments: { 'web-service-origin': webService.origin },
   });
   stage.mainWindow = window;
 
