@@ -1,6 +1,7 @@
 import { shortId } from '../../service/link/authLog.ts';
 import type { RequestChannels } from '../../shared/channels.ts';
 import type { ShellContext } from '../context.ts';
+import { messageOf } from '../outcome.ts';
 import type { AdminLogin } from './AdminLogin.ts';
 import type { LoginSession } from './LoginSession.ts';
 
@@ -37,7 +38,7 @@ export function registerLoginChannels(
       await clearAdminLogin();
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: (error as Error).message || 'logout_failed' };
+      return { ok: false, error: messageOf(error) || 'logout_failed' };
     }
   }
 

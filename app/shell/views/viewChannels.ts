@@ -1,5 +1,7 @@
+import type { OneWayChannels } from '../../shared/channels.ts';
 import type { Party } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
+import { attempt } from '../outcome.ts';
 import type { AdminView } from './AdminView.ts';
 import type { ManagerView } from './ManagerView.ts';
 
@@ -7,16 +9,19 @@ import type { ManagerView } from './ManagerView.ts';
 const ANY_PAGE: readonly Party[] = ['mainWindow', 'managerView', 'adminView', 'webService'];
 
 export function registerViewChannels({ desk }: ShellContext, manager: ManagerView, admin: AdminView): void {
-  desk.on('qk:manager:open', ANY_PAGE, (_, insets) => manager.open(insets));
-  desk.on('qk:manager:close', ANY_PAGE, () => manager.close());
-  desk.on('qk:manager:hide', ANY_PAGE, () => manager.hide());
-  desk.on('qk:manager:show', ANY_PAGE, () => manager.show());
+  const onAnyPage = <C extends keyof OneWayChannels>(channel: C, work: (payload: OneWayChannels[C]) => unknown) =>
+    desk.on(channel, ANY_PAGE, (_, payload) => void attempt(channel, () => work(payload)));
+
+  onAnyPage('qk:manager:open', (insets) => manager.open(insets));
+  onAnyPage('qk:manager:close', () => manager.close());
+  onAnyPage('qk:manager:hide', () => manager.hide());
+  onAnyPage('qk:manager:show', () => manager.show());
   desk.on('qk:manager:inset', 'mainWindow', (_, bottom) => manager.keepFreeBelow(bottom));
   desk.on('qk:manager:file-drag', 'managerView', () => manager.forwardDragHint());
 
-  desk.on('qk:admin:open', ANY_PAGE, () => admin.openInLanguage());
-  desk.on('qk:admin:close', ANY_PAGE, () => admin.close());
-  desk.on('qk:admin:toggle', ANY_PAGE, () => admin.toggle());
+  onAnyPage('qk:admin:open', () => admin.openInLanguage());
+  onAnyPage('qk:admin:close', () => admin.close());
+  onAnyPage('qk:admin:toggle', () => admin.toggle());
   desk.on('admin:postMessage', 'adminView', (_, message) => admin.forwardMessage(message));
   desk.handle('admin:getNonce', { from: 'adminView', refusal: () => null }, () => admin.nonce);
   desk.handle('admin:getCookies', { from: 'adminView', refusal: () => [] }, () => admin.cookieFacts());
