@@ -42,7 +42,7 @@ export function webServiceAddresses(deployment?: string) {
 export const webService = webServiceAddresses(environment('QK_WEB_SERVICE'));
 
 function hostsOf(deployment: string): WebServiceHosts {
-  const given = JSON.parse(deployment) as Partial<WebServiceHosts>;
+  const given = parseRecord(deployment);
   const { origin, host, hostname } = new URL(given.origin ?? reserved.origin);
   return {
     gateway: `${origin.startsWith('https:') ? 'wss' : 'ws'}://${host}`,
@@ -51,4 +51,12 @@ function hostsOf(deployment: string): WebServiceHosts {
     ...given,
     origin,
   };
+}
+
+function parseRecord(deployment: string): Partial<WebServiceHosts> {
+  try {
+    return JSON.parse(deployment);
+  } catch {
+    throw new Error(`QK_WEB_SERVICE must be a JSON record such as {"origin":"https://print.example"}: ${deployment}`);
+  }
 }

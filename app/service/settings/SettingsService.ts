@@ -29,6 +29,7 @@ export class SettingsService
     Responds<'GetHotFolder' | 'GetStickerHotFolder' | 'GetSheetHotFolder' | 'SwitchNestingConfig' | 'SettingNest'>
 {
   readonly #folder: string;
+  /** By file: saves of one record run one after another. */
   readonly #saves = new Map<string, SerialQueue>();
 
   constructor(ctx: ServiceContext) {
@@ -51,10 +52,11 @@ export class SettingsService
 
   /** Replaces the whole record. By the time it is stored the folders it names exist and the configuration follows it. */
   async saveSettings<K extends string>(key: K & Key<K>, record: RecordOf<K>): Promise<{ success: true }> {
-    const queue = this.#saves.get(key) ?? new SerialQueue();
-    this.#saves.set(key, queue);
     try {
-      await queue.run(() => this.#save(key, record));
+      const file = this.#fileOf(key);
+      const queue = this.#saves.get(file) ?? new SerialQueue();
+      this.#saves.set(file, queue);
+      await queue.run(() => this.#save(key, file, record));
       return { success: true };
     } catch (error) {
       throw new Error(`Failed to save settings: ${reasonOf(error)}`, { cause: error });
@@ -90,8 +92,7 @@ export class SettingsService
     return config.nestOptions;
   }
 
-  async #save(key: string, record: unknown): Promise<void> {
-    const file = this.#fileOf(key);
+  async #save(key: string, file: string, record: unknown): Promise<void> {
     await mkdir(this.#folder, { recursive: true });
     if (isHotFolderKey(key)) await makeHotFolders(key, (record as HotFolderSetting | null)?.hotFolderPath);
     await this.#setAsideUnreadable(file);
