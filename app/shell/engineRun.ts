@@ -7,7 +7,11 @@ const DAEMON_LIMIT_MS = 120_000;
  * Runs one command and answers its first message, which decides the outcome; later ones change nothing.
  * The daemon takes it when it is ready, else a process of its own.
  */
-export function firstEngineMessage(engine: EngineBridge, payload: object, label: string): Promise<EngineMessage> {
+export function firstEngineMessage(
+  engine: EngineBridge,
+  payload: { type: string },
+  label: string,
+): Promise<EngineMessage> {
   return new Promise((resolve, reject) => {
     const daemon = engine.getDaemon();
     const run = daemon?.isReady

@@ -46,8 +46,8 @@ export interface EngineBridge {
   getDaemon(): EngineDaemon | null | undefined;
   /** One process for one command. */
   spawnPython(run: {
-    payload: object;
-    label: string;
+    payload: { type: string };
+    label?: string;
     timeout?: number;
     onMessage?: (message: EngineMessage) => void;
     onStdout?: (line: string) => void;
@@ -57,7 +57,7 @@ export interface EngineBridge {
 
 export interface EngineDaemon {
   readonly isReady: boolean;
-  send(request: { payload: object; timeout?: number; onMessage?: (message: EngineMessage) => void }): {
+  send(request: { payload: { type: string }; timeout?: number; onMessage?: (message: EngineMessage) => void }): {
     promise: Promise<number>;
   };
 }

@@ -41,7 +41,7 @@ export function registerEngineChannels({ desk, engine, services }: ShellContext)
   desk.handle('nest:pdfToSvg', { from: 'mainWindow' }, async ({ page }, { jsonString }) => {
     const lines: string[] = [];
     const code = await engine.spawnPython({
-      payload: typeof jsonString === 'string' ? JSON.parse(jsonString) : (jsonString as object),
+      payload: typeof jsonString === 'string' ? JSON.parse(jsonString) : (jsonString as { type: string }),
       timeout: PAGE_RUN_LIMIT_MS,
       label: 'PdfToSvg',
       onStdout: (line) => {
