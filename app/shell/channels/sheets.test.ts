@@ -14,7 +14,8 @@ const engine: EngineBridge = {
   spawnPython: ({ payload, onMessage }) => ({
     promise: new Promise((resolve) => {
       setTimeout(() => {
-        if (answer.ok) writeFileSync((payload as { output_path: string }).output_path, JSON.stringify(payload));
+        if (answer.ok)
+          writeFileSync((payload as unknown as { output_path: string }).output_path, JSON.stringify(payload));
         onMessage?.(answer);
         resolve(0);
       }, 5);
