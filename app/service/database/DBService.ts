@@ -1,4 +1,5 @@
 import type { NestingSheetRow } from '../../shared/channels.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import type {
   Answer,
@@ -243,8 +244,4 @@ export class DBService
     if (!this.#prepared) throw new Error('The job database is not open yet');
     return this.#prepared;
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/errors.ts';
 import type { ServiceConsole } from '../base/Service.ts';
 import type { Database } from './openDatabase.ts';
 
@@ -89,7 +90,7 @@ export function createJobSchema(db: Database, logger: ServiceConsole): void {
     } catch (error) {
       // The other tables still work, and the next start tries again.
       const step = table === 'r2_downloads' ? '(r2_downloads)' : '';
-      logger.error(`[DBService] 마이그레이션 오류${step}:`, error instanceof Error ? error.message : error);
+      logger.error(`[DBService] 마이그레이션 오류${step}:`, messageOf(error));
     }
   }
 }

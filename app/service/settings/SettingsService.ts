@@ -1,5 +1,6 @@
 import { mkdir, readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
@@ -46,7 +47,7 @@ export class SettingsService
     try {
       return await this.#read(this.#fileOf(key));
     } catch (error) {
-      throw new Error(`Failed to load settings: ${reasonOf(error)}`, { cause: error });
+      throw new Error(`Failed to load settings: ${messageOf(error)}`, { cause: error });
     }
   }
 
@@ -59,7 +60,7 @@ export class SettingsService
       await queue.run(() => this.#save(key, file, record));
       return { success: true };
     } catch (error) {
-      throw new Error(`Failed to save settings: ${reasonOf(error)}`, { cause: error });
+      throw new Error(`Failed to save settings: ${messageOf(error)}`, { cause: error });
     }
   }
 
@@ -146,12 +147,8 @@ async function makeHotFolders(key: HotFolderKey, dropFolder: string | undefined)
   const folder = workFolders[key];
   const kind = { hotfolder: '', hotfolderSticker: 'sticker ' }[folder as string] ?? `${folder} `;
   const failAs = (what: string) => (error: unknown) => {
-    throw new Error(`Failed to create ${what}: ${reasonOf(error)}`);
+    throw new Error(`Failed to create ${what}: ${messageOf(error)}`);
   };
   await mkdir(dropFolder, { recursive: true }).catch(failAs(`${kind || 'user '}hot folder`));
   await makeWorkFolder(folder).catch(failAs(`${kind}hot folder structure`));
-}
-
-function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
