@@ -1,0 +1,54 @@
+/**
+ * PDF values as plain data: a name is text with its slash (`/DeviceCMYK`), a string is its bytes,
+ * a dictionary a plain record whose keys have no slash.
+ */
+export type PdfValue = number | boolean | null | string | Uint8Array | Reference | PdfValue[] | PdfDictionary;
+
+export interface PdfDictionary {
+  [key: string]: PdfValue | undefined;
+}
+
+/** Points at an object of the same file. */
+export class Reference {
+  constructor(readonly number: number) {}
+}
+
+const NOT_PLAIN_IN_NAMES = /[^!-~]|[#%()/<>[\]{}]/g;
+
+/** The value as it stands in a file. A record's undefined entries are left out. */
+export function writeValue(value: PdfValue): string {
+  if (typeof value === 'number') return writeNumber(value);
+  if (typeof value === 'string') return writeName(value.slice(1));
+  if (value === null || typeof value === 'boolean') return String(value);
+  if (value instanceof Uint8Array) return `<${Buffer.from(value).toString('hex')}>`;
+  if (value instanceof Reference) return `${value.number} 0 R`;
+  if (Array.isArray(value)) return `[${value.map(writeValue).join(' ')}]`;
+  const entries = Object.entries(value).map(([key, entry]) =>
+    entry === undefined ? '' : `${writeName(key)} ${writeValue(entry)}`,
+  );
+  return `<<${entries.join('')}>>`;
+}
+
+/** Fixed-point notation, since files know no exponents; a hundred-thousandth of a point is far below any printer. */
+export function writeNumber(value: number): string {
+  if (!Number.isFinite(value)) throw new RangeError(`${value} cannot stand in a PDF`);
+  if (Number.isInteger(value)) return value.toFixed(0);
+  return value
+    .toFixed(5)
+    .replace(/\.?0+$/, '')
+    .replace(/^-0$/, '0');
+}
+
+export function writeNumbers(...values: number[]): string {
+  return values.map(writeNumber).join(' ');
+}
+
+function writeName(name: string): string {
+  const plain = Buffer.from(name, 'utf8').toString('latin1');
+  return `/${plain.replace(NOT_PLAIN_IN_NAMES, (char) => `#${char.charCodeAt(0).toString(16).padStart(2, '0')}`)}`;
+}
+
+/** Text that people read (a title, a layer's name), in any language. */
+export function textString(text: string): Uint8Array {
+  return Buffer.from(`\ufeff${text}`, 'utf16le').swap16();
+}
