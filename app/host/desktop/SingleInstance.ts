@@ -3,6 +3,7 @@ import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { replaceFile } from '../../service/base/files.ts';
+import { SerialQueue } from '../../shared/serial.ts';
 import type { Unsubscribe } from '../index.ts';
 
 /**
@@ -16,6 +17,8 @@ export class SingleInstance {
   readonly #listeners = new Set<() => void>();
   #lock: Database.Database | undefined;
   #watcher: FSWatcher | undefined;
+  /** In turn, so that no older note is taken for a new one. */
+  readonly #reading = new SerialQueue();
   #lastNote = '';
 
   constructor(
@@ -53,7 +56,7 @@ export class SingleInstance {
   #watchForNotes(): void {
     const complain = (error: unknown) => this.log(`A second start will not bring the window to the front: ${error}`);
     try {
-      this.#watcher = watch(this.#folder, { persistent: false }, () => void this.#readNote().catch(complain));
+      this.#watcher = watch(this.#folder, { persistent: false }, () => void this.#reading.run(() => this.#readNote()));
       this.#watcher.on('error', complain);
     } catch (error) {
       complain(error);

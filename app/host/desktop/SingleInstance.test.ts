@@ -1,0 +1,66 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { readLines } from '../../shared/lines.ts';
+import { scriptForProcess } from './testProcess.ts';
+
+const application = `
+  import { SingleInstance } from './SingleInstance.ts';
+  const instance = new SingleInstance(process.argv[2], console.log);
+  instance.onSecondStart(() => console.log('started again'));
+  console.log(await instance.take() ? 'holds' : 'is second');
+  process.stdin.on('end', () => process.exit()).resume();
+`;
+
+let userDataDir: string;
+let script: Awaited<ReturnType<typeof scriptForProcess>>;
+const started: ChildProcess[] = [];
+
+beforeAll(async () => {
+  userDataDir = mkdtempSync(join(tmpdir(), 'moxtrel-instance-'));
+  script = await scriptForProcess(application);
+});
+afterAll(async () => {
+  for (const child of started) child.kill('SIGKILL');
+  rmSync(userDataDir, { recursive: true, force: true });
+  await script.remove();
+});
+
+/** A start of the application, with a function that waits for its next line. */
+function start() {
+  const child = spawn(process.execPath, [script.path, userDataDir], { stdio: ['pipe', 'pipe', 'inherit'] });
+  started.push(child);
+  const lines: string[] = [];
+  let wake = () => {};
+  readLines(child.stdout, (line) => {
+    lines.push(line);
+    wake();
+  });
+  const nextLine = async () => {
+    while (lines.length === 0) await new Promise<void>((resolve) => (wake = resolve));
+    return lines.shift();
+  };
+  return { child, lines, nextLine };
+}
+
+it('lets one instance run, tells it of every further start, and outlives a crash', async () => {
+  const first = start();
+  expect(await first.nextLine()).toBe('holds');
+
+  for (let again = 0; again < 2; again++) {
+    expect(await start().nextLine()).toBe('is second');
+    const reported = performance.now();
+    expect(await first.nextLine()).toBe('started again');
+    expect(performance.now() - reported).toBeLessThan(1000);
+  }
+  expect(first.lines).toEqual([]);
+
+  first.child.kill('SIGKILL');
+  await once(first.child, 'exit');
+  const rivals = [start(), start(), start()];
+  const answers = await Promise.all(rivals.map((rival) => rival.nextLine()));
+  expect(answers.sort()).toEqual(['holds', 'is second', 'is second']);
+});
