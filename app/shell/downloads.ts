@@ -5,10 +5,10 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { HostSession } from '../host/index.ts';
 import { localFilePath } from '../shared/address.ts';
+import { messageOf } from '../shared/errors.ts';
 import type { JobTicket } from '../shared/jobs.ts';
 import type { ShellContext } from './context.ts';
 import { copyOver, deliver } from './deliverFile.ts';
-import { messageOf } from './outcome.ts';
 
 /** Asks where to put what a page downloads, and puts only a complete file there. */
 export function takeOverDownloads({ host, translation: { t } }: ShellContext): void {

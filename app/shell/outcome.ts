@@ -1,3 +1,4 @@
+import { messageOf } from '../shared/errors.ts';
 import { answerWithin } from '../shared/timeLimit.ts';
 
 /** Does one step of a sequence that goes on whatever happens; a failure, or no end in time, is in the main log. */
@@ -17,10 +18,6 @@ export async function orFailure<T>(answer: () => T | Promise<T>): Promise<T | { 
   } catch (error) {
     return { ok: false, error: messageOf(error) };
   }
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** Services come after the pages' channels, and some are not part of every build. */

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import type { ServiceRegistry } from '../service/base/ServiceRegistry.ts';
 import { startDaemon } from '../service/engine/pythonDaemon.ts';
+import { messageOf } from '../shared/errors.ts';
 import type { ShellContext, Views } from './context.ts';
-import { attempt, messageOf } from './outcome.ts';
+import { attempt } from './outcome.ts';
 
 /** Starts the services one after another, then the engine, then what needs all of them. */
 export async function startServices(shell: ShellContext, registry: ServiceRegistry, views: Views): Promise<void> {

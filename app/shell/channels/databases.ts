@@ -1,8 +1,9 @@
 import { dirname, normalize } from 'node:path';
 import type { NestingSheetRecord, NestingSheetRow } from '../../shared/channels.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { ShellContext } from '../context.ts';
 import { exists, isFolder } from '../fileChecks.ts';
-import { messageOf, orFailure, present } from '../outcome.ts';
+import { orFailure, present } from '../outcome.ts';
 
 /** The job database and the sheet database. */
 export function registerDatabaseChannels({ desk, services }: ShellContext): void {

@@ -2,10 +2,10 @@ import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { replaceFile } from '../../service/base/files.ts';
 import type { DirectoryEntry, PathArgument } from '../../shared/channels.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { ShellContext } from '../context.ts';
 import { copyOver } from '../deliverFile.ts';
 import { exists } from '../fileChecks.ts';
-import { messageOf } from '../outcome.ts';
 
 /** The window's access to files, folders and file dialogs. */
 export function registerFileChannels({ desk, host, runtime, translation }: ShellContext): void {

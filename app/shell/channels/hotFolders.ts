@@ -2,9 +2,10 @@ import { randomInt } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { basename, parse } from 'node:path';
 import type { DroppedFile, HotFolderProduct } from '../../shared/channels.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { ShellContext } from '../context.ts';
 import { copyBeside } from '../deliverFile.ts';
-import { messageOf, present } from '../outcome.ts';
+import { present } from '../outcome.ts';
 import type { HotFolders, WatcherAnswer } from '../services.ts';
 
 const SETTINGS_KEYS = {

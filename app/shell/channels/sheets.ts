@@ -2,10 +2,11 @@ import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';
 import type { SheetPdfOrder } from '../../shared/channels.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { ShellContext } from '../context.ts';
 import { reserveFile } from '../deliverFile.ts';
 import { firstEngineMessage } from '../engineRun.ts';
-import { messageOf, orFailure } from '../outcome.ts';
+import { orFailure } from '../outcome.ts';
 
 /** Packing boxes on sheets and writing a packed sheet as a PDF. */
 export function registerSheetChannels(shell: ShellContext): void {

@@ -1,7 +1,7 @@
 import { shortId } from '../../service/link/authLog.ts';
 import type { RequestChannels } from '../../shared/channels.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { ShellContext } from '../context.ts';
-import { messageOf } from '../outcome.ts';
 import type { AdminLogin } from './AdminLogin.ts';
 import type { LoginSession } from './LoginSession.ts';
 
