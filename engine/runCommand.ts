@@ -12,6 +12,7 @@ export type Command<Name extends EngineCommandName> = (
 
 /** Loaded when asked for, so that no command pays for the libraries of another. */
 const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name> }> } = {
+  creating_sheet_nest_pdf: () => import('./commands/creating_sheet_nest_pdf.ts'),
   pdf_thumb: () => import('./commands/pdf_thumb.ts'),
 };
 

@@ -8,6 +8,11 @@ export interface EngineCommands {
     payload: { pdf_path: string; output_path: string; width?: number } | { jobs: ThumbJob[]; width?: number };
     result: PageSize;
   };
+  /** Writes one sheet: each item is a page of a PDF, drawn into its box. */
+  creating_sheet_nest_pdf: {
+    payload: SheetPdf;
+    result: { output: string; count: number };
+  };
 }
 
 export interface ThumbJob {
@@ -19,6 +24,58 @@ export interface ThumbJob {
 export interface PageSize {
   page_width_pt: number;
   page_height_pt: number;
+}
+
+/** Lengths are in millimetres, positions are measured from the sheet's top-left corner. */
+export interface SheetPdf {
+  items: SheetItem[];
+  output_path: string;
+  sheet_w_mm: number;
+  sheet_h_mm: number;
+  register_mark?: RegisterMark | null;
+  white_under?: WhiteUnder | null;
+  /** The colour profile of the press, named in the PDF. */
+  output_profile?: { path: string; description?: string } | null;
+}
+
+export interface SheetItem {
+  folder: string;
+  file: string;
+  /** Counted from 0. */
+  page?: number;
+  x: number;
+  y: number;
+  /** The size as placed: a turned item has its page's width here as its height. */
+  w: number;
+  h: number;
+  rot?: 0 | 90;
+  /** Says the same as a `rot` of 90. */
+  rotated?: boolean;
+}
+
+export type MarkPosition = 'tl' | 'tr' | 'bl' | 'br' | 'tc' | 'bc' | 'lc' | 'rc';
+
+/** The marks by which a cutter finds the print: round ones at the edges, or an L in each corner. */
+export interface RegisterMark {
+  enabled: boolean;
+  type?: 'circle' | 'L';
+  diameter?: number;
+  /** From the sheet's edge to the edge of a round mark. */
+  margin?: number;
+  lLength?: number;
+  lLineWidth?: number;
+  /** From the sheet's edge to the middle of the line. */
+  lMargin?: number;
+  positions?: Partial<Record<MarkPosition, boolean>>;
+}
+
+/** A disc of white ink under each round mark, so that it can be read on clear material. */
+export interface WhiteUnder {
+  enabled: boolean;
+  /** Diameter. */
+  size?: number;
+  spotName?: string;
+  overprint?: boolean;
 }
 
 export type EngineCommandName = keyof EngineCommands;

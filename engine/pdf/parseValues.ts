@@ -1,7 +1,9 @@
 import { endOfComment, endOfHexString, endOfString, endOfWord, isRegular, isWhite, latin1 } from './bytes.ts';
-import type { PdfDictionary, PdfValue } from './values.ts';
+import { type PdfDictionary, type PdfValue, Reference } from './values.ts';
 
 const END = Symbol('end');
+/** Makes a reference of the two numbers before it. */
+const REFERENCE = Symbol('R');
 
 /** Reads values written side by side, such as the operands of an operator. What makes no sense is left out. */
 export function parseValues(bytes: Uint8Array, from = 0, to = bytes.length): PdfValue[] {
@@ -21,12 +23,13 @@ class Parser {
   list(): PdfValue[] {
     const values: PdfValue[] = [];
     for (let value = this.#next(); value !== END; value = this.#next()) {
-      if (value !== undefined) values.push(value);
+      if (value === REFERENCE) values.push(new Reference(Number(values.splice(-2)[0])));
+      else if (value !== undefined) values.push(value);
     }
     return values;
   }
 
-  #next(): PdfValue | undefined | typeof END {
+  #next(): PdfValue | undefined | typeof END | typeof REFERENCE {
     const bytes = this.#bytes;
     while (isWhite(bytes[this.#at])) this.#at++;
     const start = this.#at;
@@ -68,7 +71,8 @@ class Parser {
   }
 }
 
-function readWord(word: string): PdfValue | undefined {
+function readWord(word: string): PdfValue | undefined | typeof REFERENCE {
+  if (word === 'R') return REFERENCE;
   if (word === 'true' || word === 'false') return word === 'true';
   if (word === 'null') return null;
   const number = Number.parseFloat(word);

@@ -29,14 +29,12 @@ export function writeValue(value: PdfValue): string {
   return `<<${entries.join('')}>>`;
 }
 
-/** Fixed-point notation, since files know no exponents; a hundred-thousandth of a point is far below any printer. */
+/** Fixed-point notation, since files know no exponents, with the six digits that readers work with at least. */
 export function writeNumber(value: number): string {
   if (!Number.isFinite(value)) throw new RangeError(`${value} cannot stand in a PDF`);
   if (Number.isInteger(value)) return value.toFixed(0);
-  return value
-    .toFixed(5)
-    .replace(/\.?0+$/, '')
-    .replace(/^-0$/, '0');
+  const digits = value.toFixed(Math.abs(value) < 1 ? 10 : 5);
+  return digits.replace(/\.?0+$/, '').replace(/^-0$/, '0');
 }
 
 export function writeNumbers(...values: number[]): string {

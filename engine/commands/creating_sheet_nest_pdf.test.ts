@@ -1,0 +1,125 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import type { SheetPdf } from '../../app/shared/engineCommands.ts';
+import * as mupdf from '../pdf/mupdf.ts';
+import { makePdf } from '../testing/makePdf.ts';
+import { run } from './creating_sheet_nest_pdf.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'sheet-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const MM = 72 / 25.4;
+/** Red above, green below on the left, blue below on the right. */
+const THREE_COLORS = '1 0 0 rg 0 50 100 50 re f 0 1 0 rg 0 0 50 50 re f 0 0 1 rg 50 0 50 50 re f';
+
+async function makeSheet(sheet: Partial<SheetPdf>): Promise<mupdf.PDFDocument> {
+  const output_path = join(folder, `${Math.random()}.pdf`);
+  const payload = { items: [], sheet_w_mm: 100, sheet_h_mm: 80, ...sheet, output_path };
+  const result = await run({ type: 'creating_sheet_nest_pdf', ...payload }, () => undefined);
+  expect(result).toEqual({ output: output_path, count: payload.items.length });
+  const pdf = mupdf.Document.openDocument(readFileSync(output_path), 'application/pdf') as mupdf.PDFDocument;
+  expect(pdf.wasRepaired()).toBe(false);
+  return pdf;
+}
+
+/** Answers the colour of a sheet at a place in millimetres from its top-left corner. */
+function colorsOf(pdf: mupdf.PDFDocument): (x: number, y: number) => string {
+  const scale = 4 / MM;
+  const picture = pdf.loadPage(0).toPixmap([scale, 0, 0, scale, 0, 0], mupdf.ColorSpace.DeviceRGB);
+  const pixels = picture.getPixels();
+  return (x, y) => {
+    const at = Math.floor(y * 4) * picture.getStride() + Math.floor(x * 4) * 3;
+    const [red = 0, green = 0, blue = 0] = pixels.slice(at, at + 3);
+    if (red + green + blue < 150) return 'black';
+    return red + green + blue > 750 ? 'white' : red > 200 ? 'red' : green > 200 ? 'green' : 'blue';
+  };
+}
+
+test('each item fills its box, turned where the box is', async () => {
+  makePdf(join(folder, 'part.pdf'), { size: [50, 50] }, { size: [100, 100], content: THREE_COLORS });
+  const part = { folder, file: 'part.pdf', page: 1 };
+  const pdf = await makeSheet({
+    items: [
+      { ...part, x: 10, y: 20, w: 20, h: 20 },
+      { ...part, x: 50, y: 20, w: 40, h: 20, rot: 90 },
+    ],
+  });
+  const [, , right, bottom] = pdf.loadPage(0).getBounds();
+  expect([right / MM, bottom / MM]).toEqual([expect.closeTo(100, 3), expect.closeTo(80, 3)]);
+
+  const color = colorsOf(pdf);
+  expect([color(15, 25), color(15, 35), color(25, 35)]).toEqual(['red', 'green', 'blue']);
+  expect([color(85, 30), color(55, 22), color(55, 38)]).toEqual(['red', 'green', 'blue']);
+  expect([color(9, 25), color(31, 25), color(15, 19), color(15, 41)]).toEqual(Array(4).fill('white'));
+});
+
+test('a page is placed as readers show it: cut, turned, scaled, with its hidden layers hidden', async () => {
+  const source = new mupdf.PDFDocument();
+  const layers = ['shown', 'hidden'].map((name) => source.addObject({ Type: 'OCG', Name: source.newString(name) }));
+  const [shown, hidden] = layers as [mupdf.PDFObject, mupdf.PDFObject];
+  const content = [
+    `q 1 0 0 1 20 30 cm ${THREE_COLORS} Q /OC /Hidden BDC 0 0 900 900`,
+    're f EMC q 1 0 0 1 20 30 cm /OC /Shown BDC 0 g 40 40 20 20 re f EMC Q',
+  ];
+  const page = source.addPage([0, 0, 300, 300], 90, { Properties: { Hidden: hidden, Shown: shown } }, '');
+  page.put(
+    'Contents',
+    content.map((part) => source.addStream(part, {})),
+  );
+  page.put('CropBox', [20, 30, 120, 130]);
+  page.put('UserUnit', 2);
+  source.insertPage(-1, page);
+  source
+    .getTrailer()
+    .get('Root')
+    .put('OCProperties', { OCGs: layers, D: { OFF: [hidden] } });
+  writeFileSync(join(folder, 'special.pdf'), source.saveToBuffer('').asUint8Array());
+
+  const size = 200 / MM;
+  const sheet = {
+    sheet_w_mm: size,
+    sheet_h_mm: size,
+    items: [{ folder, file: 'special.pdf', x: 0, y: 0, w: size, h: size }],
+  };
+  const pdf = await makeSheet(sheet);
+
+  const color = colorsOf(pdf);
+  const seen = [color(50, 30), color(10, 10), color(10, 60), color(35, 35)];
+  expect(seen).toEqual(['red', 'green', 'blue', 'black']);
+  const original = colorsOf(
+    mupdf.Document.openDocument(readFileSync(join(folder, 'special.pdf'))) as mupdf.PDFDocument,
+  );
+  expect([original(50, 30), original(10, 10), original(10, 60), original(35, 35)]).toEqual(seen);
+});
+
+test('round marks stand at the chosen edges on a disc of white ink', async () => {
+  makePdf(join(folder, 'full.pdf'), { size: [100, 80], content: '1 0 0 rg 0 0 100 80 re f' });
+  const pdf = await makeSheet({
+    items: [{ folder, file: 'full.pdf', x: 0, y: 0, w: 100, h: 80 }],
+    register_mark: { enabled: true, diameter: 6, margin: 4, positions: { tl: true, rc: true, bc: false } },
+    white_under: { enabled: true, size: 10, spotName: '흰색', overprint: false },
+  });
+  const color = colorsOf(pdf);
+  expect([color(7, 7), color(93, 40), color(50, 73)]).toEqual(['black', 'black', 'red']);
+  expect([color(11, 7), color(7, 3), color(12.5, 7)]).toEqual(['white', 'white', 'red']);
+  const [kind, ink] = pdf.loadPage(0).getObject().get('Resources', 'ColorSpace', 'White').asJS();
+  expect([kind, ink]).toEqual(['Separation', '흰색']);
+});
+
+test('corner lines begin at their margin and point inwards', async () => {
+  const color = colorsOf(
+    await makeSheet({ register_mark: { enabled: true, type: 'L', lLength: 20, lLineWidth: 2, lMargin: 10 } }),
+  );
+  expect([color(10, 10), color(29, 10), color(10, 29), color(71, 70), color(90, 51)]).toEqual(Array(5).fill('black'));
+  expect([color(31, 10), color(10, 31), color(8.5, 20), color(50, 10)]).toEqual(Array(4).fill('white'));
+});
+
+test('a sheet with a missing part is not written', async () => {
+  const output_path = join(folder, 'incomplete.pdf');
+  const items = [{ folder, file: 'gone.pdf', x: 0, y: 0, w: 10, h: 10 }];
+  const sheet = { type: 'creating_sheet_nest_pdf' as const, items, output_path, sheet_w_mm: 100, sheet_h_mm: 80 };
+  await expect(run(sheet, () => undefined)).rejects.toThrow('gone.pdf');
+  expect(existsSync(output_path)).toBe(false);
+});

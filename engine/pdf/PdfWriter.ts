@@ -1,0 +1,117 @@
+import { randomBytes } from 'node:crypto';
+import { closeSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { deflateSync } from 'node:zlib';
+import { type PdfDictionary, type PdfValue, Reference, writeValue } from './values.ts';
+
+const BLOCK = 1024 * 1024;
+
+/**
+ * Writes a PDF object by object straight to disk, so that memory never holds more than one of them.
+ * The file appears under its name when it is complete.
+ */
+export class PdfWriter {
+  readonly #path: string;
+  readonly #temporary: string;
+  readonly #file: number;
+  /** Where each object begins; 0 while it is only reserved. */
+  readonly #offsets = [0];
+  #position = 0;
+  #unwritten: Uint8Array[] = [];
+  #unwrittenLength = 0;
+
+  constructor(path: string) {
+    this.#path = path;
+    this.#temporary = `${path}.${process.pid}.tmp`;
+    mkdirSync(dirname(path), { recursive: true });
+    this.#file = openSync(this.#temporary, 'w');
+    // The second line tells programs that move files that this one is not text.
+    this.#write('%PDF-1.6\n%\xe2\xe3\xcf\xd3\n');
+  }
+
+  /** A reference to an object that is written later. */
+  reserve(): Reference {
+    return new Reference(this.#offsets.push(0) - 1);
+  }
+
+  add(value: PdfValue, as = this.reserve()): Reference {
+    this.#begin(as);
+    this.#write(`${writeValue(value)}\nendobj\n`);
+    return as;
+  }
+
+  /** Adds a stream whose data are already encoded as its dictionary says. */
+  addRawStream(dictionary: PdfDictionary, data: Uint8Array, as = this.reserve()): Reference {
+    this.#begin(as);
+    this.#write(`${writeValue({ ...dictionary, Length: data.length })}\nstream\n`);
+    this.#write(data);
+    this.#write('\nendstream\nendobj\n');
+    return as;
+  }
+
+  /** Adds a stream and compresses its data. */
+  addStream(dictionary: PdfDictionary, data: Uint8Array | string, as?: Reference): Reference {
+    const bytes = typeof data === 'string' ? Buffer.from(data, 'latin1') : data;
+    return this.addRawStream({ ...dictionary, Filter: '/FlateDecode' }, deflateSync(bytes), as);
+  }
+
+  /** Ends the file. `information` is what readers show as the document's properties. */
+  finish(catalog: Reference, information: PdfDictionary = {}): void {
+    const info = this.add({
+      Producer: Buffer.from('Moxtrel Bridge'),
+      CreationDate: dateString(new Date()),
+      ...information,
+    });
+    const tableStart = this.#position;
+    const size = this.#offsets.length;
+    const id = randomBytes(16);
+    const entries = this.#offsets.map((offset) =>
+      offset ? `${String(offset).padStart(10, '0')} 00000 n \n` : '0000000000 65535 f \n',
+    );
+    const trailer = { Size: size, Root: catalog, Info: info, ID: [id, id] };
+    this.#write(`xref\n0 ${size}\n${entries.join('')}trailer\n${writeValue(trailer)}\n`);
+    this.#write(`startxref\n${tableStart}\n%%EOF\n`);
+    this.#flush();
+    closeSync(this.#file);
+    renameSync(this.#temporary, this.#path);
+  }
+
+  /** Leaves no file behind. */
+  discard(): void {
+    closeSync(this.#file);
+    rmSync(this.#temporary, { force: true });
+  }
+
+  #begin({ number }: Reference): void {
+    this.#offsets[number] = this.#position;
+    this.#write(`${number} 0 obj\n`);
+  }
+
+  #write(data: string | Uint8Array): void {
+    const bytes = typeof data === 'string' ? Buffer.from(data, 'latin1') : data;
+    this.#position += bytes.length;
+    if (bytes.length >= BLOCK) {
+      this.#flush();
+      writeAll(this.#file, bytes);
+      return;
+    }
+    // A copy: libraries use the memory of what they hand out again.
+    this.#unwritten.push(typeof data === 'string' ? bytes : Buffer.from(bytes));
+    this.#unwrittenLength += bytes.length;
+    if (this.#unwrittenLength >= BLOCK) this.#flush();
+  }
+
+  #flush(): void {
+    writeAll(this.#file, Buffer.concat(this.#unwritten));
+    this.#unwritten = [];
+    this.#unwrittenLength = 0;
+  }
+}
+
+function writeAll(file: number, bytes: Uint8Array): void {
+  for (let written = 0; written < bytes.length; ) written += writeSync(file, bytes, written);
+}
+
+function dateString(date: Date): Uint8Array {
+  return Buffer.from(`D:${date.toISOString().replace(/[-:T]|\..*/g, '')}Z`);
+}

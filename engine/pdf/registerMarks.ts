@@ -1,0 +1,89 @@
+import type { MarkPosition, RegisterMark, WhiteUnder } from '../../app/shared/engineCommands.ts';
+import { OVERPRINT, spotColor } from './color.ts';
+import { type PdfDictionary, writeNumbers } from './values.ts';
+
+/** Content to be drawn in millimetres with the origin at the sheet's top-left corner, and the resources it names. */
+export interface Drawing {
+  content: string;
+  resources: { ColorSpace?: PdfDictionary; ExtGState?: PdfDictionary };
+}
+
+const NOTHING: Drawing = { content: '', resources: {} };
+const CORNERS = { tl: true, tr: true, bl: true, br: true };
+
+export function drawRegisterMarks(
+  mark: RegisterMark | null | undefined,
+  whiteUnder: WhiteUnder | null | undefined,
+  sheetWidth: number,
+  sheetHeight: number,
+): Drawing {
+  if (!mark?.enabled) return NOTHING;
+  const places = Object.entries(mark.positions ?? CORNERS).flatMap(([position, isOn]) =>
+    isOn ? [place(position as MarkPosition)] : [],
+  );
+  if (mark.type === 'L') return drawCornerLines(mark, places, sheetWidth, sheetHeight);
+
+  const { diameter = 5, margin = 2.5 } = mark;
+  if (diameter <= 0) return NOTHING;
+  const inset = margin + diameter / 2;
+  const centres = places.map(
+    ({ right, down }): Point => [along(right, inset, sheetWidth), along(down, inset, sheetHeight)],
+  );
+  const discs = `0 0 0 1 k ${centres.map((centre) => disc(centre, diameter / 2)).join('')}f\n`;
+  if (!whiteUnder?.enabled) return { content: discs, resources: {} };
+
+  // The black overprints, or it would take the white away from below itself.
+  const { size = 7, spotName = 'Spot1', overprint = true } = whiteUnder;
+  const white = `/White cs 1 scn ${centres.map((centre) => disc(centre, size / 2)).join('')}f\n`;
+  return {
+    content: `q ${overprint ? '/Overprint gs ' : ''}${white}/Overprint gs ${discs}Q\n`,
+    resources: { ColorSpace: { White: spotColor(spotName, [0, 0, 0, 0]) }, ExtGState: { Overprint: OVERPRINT } },
+  };
+}
+
+type Point = [x: number, y: number];
+
+/** −1 at the left or upper edge, 1 at the right or lower one, 0 halfway. */
+function place(position: MarkPosition): { right: number; down: number } {
+  const side = (first: string, last: string) => Number(position.includes(last)) - Number(position.includes(first));
+  return { right: side('l', 'r'), down: side('t', 'b') };
+}
+
+function along(side: number, inset: number, length: number): number {
+  if (side === 0) return length / 2;
+  return side < 0 ? inset : length - inset;
+}
+
+/** An L in each corner, its arms along the edges and pointing inwards. */
+function drawCornerLines(
+  { lLength = 20, lLineWidth = 1, lMargin = 15 }: RegisterMark,
+  places: readonly { right: number; down: number }[],
+  width: number,
+  height: number,
+): Drawing {
+  const lines = places
+    .filter(({ right, down }) => right && down)
+    .map(({ right, down }) => {
+      const x = along(right, lMargin, width);
+      const y = along(down, lMargin, height);
+      return `${writeNumbers(x - right * lLength, y)} m ${writeNumbers(x, y)} l ${writeNumbers(x, y - down * lLength)} l S\n`;
+    });
+  return { content: `0 0 0 1 K ${writeNumbers(lLineWidth)} w\n${lines.join('')}`, resources: {} };
+}
+
+/** How far a curve's handles reach to look like a quarter of a circle. */
+const HANDLE = 0.5522847;
+
+function disc([x, y]: Point, radius: number): string {
+  const handle = radius * HANDLE;
+  const quarter = (fromX: number, fromY: number, toX: number, toY: number) =>
+    `${writeNumbers(
+      x + fromX * radius + toX * handle,
+      y + fromY * radius + toY * handle,
+      x + toX * radius + fromX * handle,
+      y + toY * radius + fromY * handle,
+      x + toX * radius,
+      y + toY * radius,
+    )} c\n`;
+  return `${writeNumbers(x + radius, y)} m\n${quarter(1, 0, 0, 1)}${quarter(0, 1, -1, 0)}${quarter(-1, 0, 0, -1)}${quarter(0, -1, 1, 0)}h\n`;
+}
