@@ -37,6 +37,7 @@ describe.skipIf(process.platform !== 'linux')('dialogs on Linux', () => {
       '--separator=\x1f',
       `--title=${title}`,
       '--multiple',
+      expect.stringMatching(/^--filename=\/.+\/$/),
       '--file-filter=PDF   print  all | *.[pP][dD][fF] *.[pP]1',
       '--file-filter=All | *',
     ]);
@@ -44,6 +45,8 @@ describe.skipIf(process.platform !== 'linux')('dialogs on Linux', () => {
     programs.add('zenity', '/out/a.pdf\n');
     expect(await dialogs.saveFile({ defaultPath: '/out/--x.pdf' })).toBe('/out/a.pdf');
     expect(programs.argumentsOf('zenity')).toContain('--filename=/out/--x.pdf');
+    await dialogs.saveFile({ defaultPath: 'b.pdf' });
+    expect(programs.argumentsOf('zenity')).toContain('--filename=/out/b.pdf');
   });
 
   it('asks kdialog where there is no zenity', async () => {
@@ -53,7 +56,7 @@ describe.skipIf(process.platform !== 'linux')('dialogs on Linux', () => {
       '--multiple',
       '--separate-output',
       '--getopenfilename',
-      '.',
+      expect.stringMatching(/^\/.+\/$/),
       'PDF   print  all (*.pdf *.p1)|All (*)',
     ]);
   });

@@ -1,8 +1,11 @@
-import { resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { FileFilter } from '../index.ts';
 import type { AskForPaths, DialogRequest } from './dialogs.ts';
 import type { Finished } from './Programs.ts';
 import { downloadsDir } from './systemFolders.ts';
+
+/** These dialogs don't remember by themselves where their user was last. */
+let lastFolder: string | undefined;
 
 /** No path holds it, while a line feed may stand in one. */
 const SEPARATOR = '\x1f';
@@ -13,7 +16,8 @@ export const askZenity: AskForPaths = async (programs, request) => {
   if (title) args.push(`--title=${title}`);
   if (multiple) args.push('--multiple');
   if (kind === 'folder') args.push('--directory');
-  if (kind === 'save') args.push('--save', '--confirm-overwrite', `--filename=${proposedPath(request)}`);
+  if (kind === 'save') args.push('--save', '--confirm-overwrite');
+  args.push(`--filename=${startingPath(request)}`);
   for (const filter of filters) args.push(`--file-filter=${filterName(filter)} | ${patterns(filter, anyCase)}`);
   return chosen(await programs.run('zenity', args), SEPARATOR);
 };
@@ -21,22 +25,29 @@ export const askZenity: AskForPaths = async (programs, request) => {
 export const askKdialog: AskForPaths = async (programs, request) => {
   const { kind, title, filters, multiple } = request;
   const args = title ? [`--title=${title}`] : [];
+  const start = startingPath(request);
   const filter = filters.map((one) => `${filterName(one)} (${patterns(one)})`).join('|');
-  if (kind === 'folder') args.push('--getexistingdirectory', '.');
-  else if (kind === 'save') args.push('--getsavefilename', proposedPath(request), filter);
-  else args.push(...(multiple ? ['--multiple', '--separate-output'] : []), '--getopenfilename', '.', filter);
+  if (kind === 'folder') args.push('--getexistingdirectory', start);
+  else if (kind === 'save') args.push('--getsavefilename', start, filter);
+  else args.push(...(multiple ? ['--multiple', '--separate-output'] : []), '--getopenfilename', start, filter);
   return chosen(await programs.run('kdialog', args), '\n');
 };
 
 function chosen({ exitCode, output, errors }: Finished, separator: string): string[] {
-  if (exitCode === 0) return output.replace(/\n$/, '').split(separator).filter(Boolean);
+  if (exitCode === 0) {
+    const paths = output.replace(/\n$/, '').split(separator).filter(Boolean);
+    if (paths[0]) lastFolder = dirname(paths[0]);
+    return paths;
+  }
   // 1 is the user's cancel; without a code the application closed the dialog as it quit.
   if (exitCode === 1 || exitCode === null) return [];
   throw new Error(`The dialog failed with code ${exitCode}: ${errors.trim()}`);
 }
 
-function proposedPath({ proposal }: DialogRequest): string {
-  return resolve(downloadsDir(), proposal);
+/** A folder ends with a slash, so that neither program takes it for a file of the folder above. */
+function startingPath({ proposal }: DialogRequest): string {
+  const folder = lastFolder ?? downloadsDir();
+  return proposal ? resolve(folder, proposal) : join(folder, '/');
 }
 
 /** In both programs these characters end the name. */
