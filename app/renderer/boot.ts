@@ -1,1 +1,36 @@
-export {};
+import type { SettingsRecords } from '../shared/settingsRecords.ts';
+import { changeLanguage, getCurrentLanguage, initRendererI18n, translateStaticDOM } from './i18nRenderer.ts';
+
+void start();
+keepStrayDropsOut();
+if (window.env.NODE_ENV !== 'development') console.log = console.debug = console.info = () => undefined;
+
+async function start(): Promise<void> {
+  await initRendererI18n(await savedLanguage());
+  translateStaticDOM();
+  offerLanguages();
+  window.qk.onLanguageChanged(async (language) => {
+    await changeLanguage(language);
+    translateStaticDOM();
+  });
+}
+
+async function savedLanguage(): Promise<string> {
+  try {
+    const record = (await window.qk.invoke('settings:load', 'language')) as SettingsRecords['language'] | null;
+    return record?.lang || 'ko';
+  } catch {
+    return 'ko'; // The window must open all the same; the choice can be made again at the foot of the side bar.
+  }
+}
+
+function offerLanguages(): void {
+  const select = document.querySelector<HTMLSelectElement>('#sidebarLangSelect')!;
+  select.value = getCurrentLanguage();
+  select.addEventListener('change', () => void window.qk.invoke('i18n:changeLanguage', select.value));
+}
+
+/** A file dropped beside a drop zone must not open in place of the window's page. */
+function keepStrayDropsOut(): void {
+  for (const type of ['dragover', 'drop']) window.addEventListener(type, (event) => event.preventDefault());
+}
