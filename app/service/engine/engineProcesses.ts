@@ -50,8 +50,12 @@ export function startEngineProcess(
   if (pid) {
     const note = join(notesFolder(), String(pid));
     running.add(pid);
-    mkdirSync(notesFolder(), { recursive: true });
-    writeFileSync(note, String(Date.now()));
+    try {
+      mkdirSync(notesFolder(), { recursive: true });
+      writeFileSync(note, String(Date.now()));
+    } catch {
+      // On a full disk the process still runs, and this run still ends it.
+    }
     child.once('exit', () => {
       running.delete(pid);
       rmSync(note, { force: true });
