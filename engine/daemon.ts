@@ -28,7 +28,7 @@ export function runDaemon(): void {
     }
     const exitCode = await runInThread(thread, args, send);
     // A failure may have left a library in disorder: the next request gets a fresh thread.
-    if (exitCode !== 0 || process.memoryUsage.rss() > MEMORY_TO_RENEW_AT) {
+    if (exitCode === 1 || process.memoryUsage.rss() > MEMORY_TO_RENEW_AT) {
       void thread.terminate();
       thread = startThread();
     }
