@@ -15,6 +15,7 @@ import { prepareAdminPartition } from './shell/adminPartition.ts';
 import { buildServices } from './shell/buildServices.ts';
 import { registerMainWindowChannels } from './shell/channels/index.ts';
 import { createShell } from './shell/createShell.ts';
+import { ensureDeviceKey } from './shell/deviceKey.ts';
 import { takeOverDownloads } from './shell/downloads.ts';
 import { applyFreshInstallDefaults, formatFreshInstallLog } from './shell/firstInstall.ts';
 import { startEnabledWatchers } from './shell/hotFolderWatchers.ts';
@@ -80,6 +81,7 @@ async function openWindow(): Promise<void> {
     await attempt('Menu', () => host.setMenu(applicationMenu));
     await attempt('Caches', () => host.session().clearCaches());
     await attempt('Admin pages', () => prepareAdminPartition(shell, views));
+    await attempt('Device key', () => ensureDeviceKey(host.credentials));
     await attempt('Downloads', () => takeOverDownloads(shell));
     await attempt('Illustrator files', () => copyIllustratorAssets(resourcesDir, userDataDir));
     await attempt('Illustrator plug-in', () =>

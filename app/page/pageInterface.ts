@@ -1,4 +1,6 @@
+import { localFileAddress } from '../shared/address.ts';
 import type { PushChannels, RequestChannels } from '../shared/channels.ts';
+import { type PathArgument, pathOf } from '../shared/pathArgument.ts';
 import { allowList } from './allowList.ts';
 import { listen, request } from './application.ts';
 import { onMediatorEvent } from './mediatorEvents.ts';
@@ -14,6 +16,8 @@ export const pageInterface = {
     ...args: Parameters<RequestChannels[C]>
   ): Promise<ReturnType<RequestChannels[C]>> {
     if (!allowed.has(channel)) throw new Error(`Channel not allowed: ${channel}`);
+    if (channel === 'fs:readFileArrayBuffer')
+      return readWhole(args[0] as PathArgument) as ReturnType<RequestChannels[C]>;
     return request(channel, ...args);
   },
   send: (channel: string, payload?: unknown) => hostPage.send(channel, payload),
@@ -51,6 +55,14 @@ export const pageInterface = {
 };
 
 export type PageInterface = typeof pageInterface;
+
+/** The browser reads the file itself: a message between page and application could not carry a large one. */
+async function readWhole(file: PathArgument): Promise<ArrayBuffer> {
+  const path = pathOf(file);
+  const response = await fetch(localFileAddress(path));
+  if (!response.ok) throw new Error(`${path} could not be read`);
+  return response.arrayBuffer();
+}
 
 function on<C extends keyof PushChannels>(channel: C) {
   return (callback: (payload: PushChannels[C]) => void) => listen(channel, callback);

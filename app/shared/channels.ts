@@ -2,11 +2,14 @@
  * Every channel between the pages and the application, with what travels on it.
  * Both sides take their types from here, so a misspelt channel or a wrong value does not compile.
  */
+
+import type { RegisterMark, SheetItem, WhiteUnder } from './engineCommands.ts';
 import type { DirectAddResult } from './intake/directIntake.ts';
 import type { IntakeRowRef, ReacceptFields } from './intake/orderRow.ts';
 import type { DirectRemoteRow, IntakeRemoteRow } from './intake/remoteRows.ts';
 import type { JobRow, SheetJobRow } from './jobs.ts';
 import type { NestingSheetInfo, OrderFacts } from './mediator/events.ts';
+import type { PathArgument } from './pathArgument.ts';
 
 /** Requests: a page asks, the application answers. */
 export interface RequestChannels
@@ -85,10 +88,6 @@ interface ApplicationChannels {
   'illustrator:getStatus': () => { connected: boolean };
 }
 
-/** A path as text, or the first of these fields that is not empty. */
-export type PathArgument =
-  string | { path?: string; filePath?: string; filename?: string; dir?: string; encoding?: string };
-
 export interface DirectoryEntry {
   name: string;
   path: string;
@@ -106,7 +105,8 @@ interface FileChannels {
   /** One character for each byte. */
   'fs:readFileBinary': (file: PathArgument) => string;
   'fs:readFileBase64': (file: PathArgument) => string;
-  'fs:readFileArrayBuffer': (file: PathArgument) => Uint8Array;
+  /** The page interface lets the browser read it: a file can be larger than any message. */
+  'fs:readFileArrayBuffer': (file: PathArgument) => ArrayBuffer;
   'fs:fileExists': (file: PathArgument) => boolean;
   'fs:fileStat': (file: PathArgument) => { size: number; mtimeMs: number };
   'fs:mkdir': (folder: string, options?: { recursive?: boolean }) => boolean;
@@ -210,14 +210,14 @@ export interface SheetLayout {
 
 /** One sheet to write as a PDF. */
 export interface SheetPdfOrder {
-  items: unknown[];
+  items: SheetItem[];
   outputDir: string;
   /** Without a name the next free number of the folder is taken. */
   outputFileName?: string;
   sheetW: number;
   sheetH: number;
-  registerMark?: unknown;
-  whiteUnder?: unknown;
+  registerMark?: RegisterMark | null;
+  whiteUnder?: WhiteUnder | null;
   /** Product whose output profile goes into the PDF. */
   outputProfile?: string;
 }

@@ -1,4 +1,4 @@
-import type { EngineMessage } from '../shared/engineCommands.ts';
+import type { EngineMessage, EnginePayload } from '../shared/engineCommands.ts';
 import type { EngineBridge } from './services.ts';
 
 const DAEMON_LIMIT_MS = 120_000;
@@ -9,7 +9,7 @@ const DAEMON_LIMIT_MS = 120_000;
  */
 export function firstEngineMessage(
   engine: EngineBridge,
-  payload: { type: string },
+  payload: EnginePayload,
   label: string,
 ): Promise<EngineMessage> {
   return new Promise((resolve, reject) => {

@@ -1,4 +1,5 @@
 import { APP_ORIGIN, originOf } from '../shared/address.ts';
+import { messageOf } from '../shared/errors.ts';
 import { reacceptFields } from '../shared/intake/orderRow.ts';
 import type { ShellContext, Views } from './context.ts';
 
@@ -20,7 +21,13 @@ export function relayNotifications(
     if (!event) return;
     for (const { page } of host.windows()) {
       // Windows can show pages of the web service too; the shop's events are none of their business.
-      if (originOf(page.url) === APP_ORIGIN) page.send('mediator:event', { event, data });
+      if (originOf(page.url) !== APP_ORIGIN) continue;
+      try {
+        page.send('mediator:event', { event, data });
+      } catch (error) {
+        // Not every value can travel to a page; whoever raised the event goes on all the same.
+        console.error(`[Shell] ${event} did not reach the window: ${messageOf(error)}`);
+      }
     }
     if (stage.managerView) tellManagerPage(event, data as Payload);
   };

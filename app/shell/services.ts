@@ -1,5 +1,5 @@
 import type { Services } from '../service/base/services.ts';
-import type { EngineMessage } from '../shared/engineCommands.ts';
+import type { EngineMessage, EnginePayload } from '../shared/engineCommands.ts';
 
 /** Every service the shell speaks to, by key. One that is not there yet is absent from the registry. */
 export type ServiceTable = Services & Omit<ComingServices, keyof Services>;
@@ -46,7 +46,7 @@ export interface EngineBridge {
   getDaemon(): EngineDaemon | null | undefined;
   /** One process for one command. */
   spawnPython(run: {
-    payload: { type: string };
+    payload: EnginePayload;
     label?: string;
     timeout?: number;
     onMessage?: (message: EngineMessage) => void;
@@ -57,7 +57,7 @@ export interface EngineBridge {
 
 export interface EngineDaemon {
   readonly isReady: boolean;
-  send(request: { payload: { type: string }; timeout?: number; onMessage?: (message: EngineMessage) => void }): {
+  send(request: { payload: EnginePayload; timeout?: number; onMessage?: (message: EngineMessage) => void }): {
     promise: Promise<number>;
   };
 }
@@ -73,7 +73,7 @@ export interface OutputProfiles {
   resolveOutputProfile(product: string): Promise<object | null>;
   verifyProfile(selection: object): Promise<{ ok: boolean; reason?: string }>;
   /** The profile to put into a PDF; null for none, also when the chosen one is not what it was. */
-  resolveVerifiedProfile(product: string): Promise<object | null>;
+  resolveVerifiedProfile(product: string): Promise<{ path: string; sha256: string; description: string } | null>;
   userProfileDir(): string;
   isGuideUrl(address: string): boolean;
 }

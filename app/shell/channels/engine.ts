@@ -1,6 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { replaceFile } from '../../service/base/files.ts';
+import type { EnginePayload } from '../../shared/engineCommands.ts';
 import type { JobTicket } from '../../shared/jobs.ts';
 import type { ShellContext } from '../context.ts';
 import { firstEngineMessage } from '../engineRun.ts';
@@ -18,7 +19,7 @@ export function registerEngineChannels({ desk, engine, services }: ShellContext)
       if (known) return { ok: true, outputPath, ...known };
 
       await mkdir(dirname(outputPath), { recursive: true });
-      const payload = { type: 'pdf_thumb', pdf_path: pdfPath, output_path: outputPath, width: width || 800 };
+      const payload = { type: 'pdf_thumb' as const, pdf_path: pdfPath, output_path: outputPath, width: width || 800 };
       const message = await firstEngineMessage(engine, payload, 'PdfPreview');
       if (!message.ok) return { ok: false, error: message.error || 'pdf_thumb failed' };
 
@@ -41,7 +42,7 @@ export function registerEngineChannels({ desk, engine, services }: ShellContext)
   desk.handle('nest:pdfToSvg', { from: 'mainWindow' }, async ({ page }, { jsonString }) => {
     const lines: string[] = [];
     const code = await engine.spawnPython({
-      payload: typeof jsonString === 'string' ? JSON.parse(jsonString) : (jsonString as { type: string }),
+      payload: typeof jsonString === 'string' ? JSON.parse(jsonString) : (jsonString as EnginePayload),
       timeout: PAGE_RUN_LIMIT_MS,
       label: 'PdfToSvg',
       onStdout: (line) => {

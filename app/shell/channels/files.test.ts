@@ -25,7 +25,6 @@ it('reads a file in every form a screen asks for', async () => {
   expect(await ask('fs:readFile', '')).toBeUndefined();
   expect(await ask('fs:readFileBase64', { filename: path })).toBe(bytes.toString('base64'));
   expect(await ask('fs:readFileBinary', { dir: path })).toBe(bytes.toString('latin1'));
-  expect(Buffer.from((await ask('fs:readFileArrayBuffer', path)) as Uint8Array)).toEqual(bytes);
   expect(await ask('fs:fileStat', path)).toMatchObject({ size: bytes.length });
   expect([await ask('fs:fileExists', path), await ask('fs:fileExists', `${path}x`)]).toEqual([true, false]);
 });

@@ -1,8 +1,9 @@
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { replaceFile } from '../../service/base/files.ts';
-import type { DirectoryEntry, PathArgument } from '../../shared/channels.ts';
+import type { DirectoryEntry } from '../../shared/channels.ts';
 import { messageOf } from '../../shared/errors.ts';
+import { pathOf } from '../../shared/pathArgument.ts';
 import type { ShellContext } from '../context.ts';
 import { copyOver } from '../deliverFile.ts';
 import { exists } from '../fileChecks.ts';
@@ -19,7 +20,6 @@ export function registerFileChannels({ desk, host, runtime, translation }: Shell
   });
   desk.answer('fs:readFileBinary', (file) => readFile(pathOf(file), 'latin1'));
   desk.answer('fs:readFileBase64', (file) => readFile(pathOf(file), 'base64'));
-  desk.answer('fs:readFileArrayBuffer', (file) => readFile(pathOf(file)));
   desk.answer('fs:fileExists', (file) => exists(pathOf(file)));
   desk.answer('fs:fileStat', async (file) => {
     const { size, mtimeMs } = await stat(pathOf(file));
@@ -72,12 +72,6 @@ export function registerFileChannels({ desk, host, runtime, translation }: Shell
     await copyOver(source, savedPath);
     return { ok: true, savedPath };
   });
-}
-
-/** Screens name a file in several ways. */
-function pathOf(argument: PathArgument): string {
-  if (typeof argument === 'string') return argument;
-  return argument?.path || argument?.filePath || argument?.filename || argument?.dir || '';
 }
 
 async function entriesOf(folder: string): Promise<DirectoryEntry[]> {

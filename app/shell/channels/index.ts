@@ -1,6 +1,7 @@
 import type { ShellContext } from '../context.ts';
 import { registerApplicationChannels } from './application.ts';
 import { registerDatabaseChannels } from './databases.ts';
+import { registerDeviceChannels } from './device.ts';
 import { registerEngineChannels } from './engine.ts';
 import { registerFileChannels } from './files.ts';
 import { registerHotFolderChannels } from './hotFolders.ts';
@@ -18,4 +19,5 @@ export function registerMainWindowChannels(shell: ShellContext): void {
   registerSheetChannels(shell);
   registerHotFolderChannels(shell);
   registerEngineChannels(shell);
+  registerDeviceChannels(shell);
 }

@@ -2,6 +2,7 @@ import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';
 import type { SheetPdfOrder } from '../../shared/channels.ts';
+import type { EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { ShellContext } from '../context.ts';
 import { reserveFile } from '../deliverFile.ts';
@@ -34,7 +35,7 @@ async function createSheetPdf({ engine, outputProfiles }: ShellContext, order: S
   const outputPath = order.outputFileName
     ? join(order.outputDir, order.outputFileName)
     : await reserveNextNumber(order.outputDir);
-  const payload = {
+  const payload: EnginePayload<'creating_sheet_nest_pdf'> = {
     type: 'creating_sheet_nest_pdf',
     items: order.items,
     output_path: outputPath,

@@ -1,0 +1,63 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { exitOf, TestApplication } from './testApplication.ts';
+
+let application: TestApplication;
+beforeEach(() => {
+  application = new TestApplication();
+});
+afterEach(() => application.remove());
+
+const soon = { timeout: 30_000, interval: 100 };
+
+test('the window’s page works with the application, and nothing is left when it quits in the middle of a run', async () => {
+  const main = await application.startForTools();
+  await vi.waitFor(() => application.run('qk.invoke("settings:load", "language")'), soon);
+
+  // Page → channel → service → event → page.
+  const event = await application.run(`new Promise((resolve) => {
+    qk.onMediatorEvent(({ event }) => event === 'NestSettingsChanged' && resolve(event));
+    qk.invoke('settings:save', 'nesting_options', { width: 300 });
+  })`);
+  expect(event).toBe('NestSettingsChanged');
+  expect(JSON.parse(readFileSync(join(application.userDataDir, 'settings/nesting_options.json'), 'utf8'))).toEqual({
+    width: 300,
+  });
+
+  // Files too large for one message between page and application.
+  const large = join(application.userDataDir, 'large.pdf');
+  writeFileSync(large, Buffer.alloc(60e6, 'x'));
+  expect(
+    await application.run(
+      `qk.invoke('fs:readFileArrayBuffer', ${JSON.stringify(large)}).then(({ byteLength }) => byteLength)`,
+    ),
+  ).toBe(60e6);
+
+  // An engine run that never ends: it waits for a file that nobody writes.
+  const job = join(application.userDataDir, 'job');
+  mkdirSync(job);
+  execFileSync('mkfifo', [join(job, 'original.pdf')]);
+  await application.run(`qk.invoke('pdf:preview', { pdfPath: '${job}/original.pdf', outputPath: '${job}/1.png' }), 0`);
+  await vi.waitFor(() => expect(application.processes().join()).toContain('pdf_thumb'), soon);
+
+  const asked = Date.now();
+  main.kill('SIGTERM');
+  expect(await exitOf(main)).toBe(0);
+  expect(Date.now() - asked).toBeLessThan(7000);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+});
+
+test('a second start leaves the stage to the first', async () => {
+  const first = application.start();
+  await vi.waitFor(() => expect(application.log('daemon-debug.log')).toContain('daemon is ready'), soon);
+  const second = application.start();
+  expect(await exitOf(second)).toBe(0);
+  expect(application.log().match(/=== main process boot/g)).toHaveLength(2);
+  expect(first.exitCode).toBeNull();
+
+  first.kill('SIGTERM');
+  expect(await exitOf(first)).toBe(0);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+});

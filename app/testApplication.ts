@@ -1,0 +1,95 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { WebSocket } from 'ws';
+import { runtime } from './service/base/runtime.ts';
+import { APP_ORIGIN } from './shared/address.ts';
+
+/** The built application as a process of its own, with a user data folder of its own. */
+export class TestApplication {
+  readonly userDataDir = mkdtempSync(join(tmpdir(), 'moxtrel-app-'));
+  #debuggingPort = 0;
+
+  /** An unpackaged run, whose page `run` can reach. */
+  async startForTools(): Promise<ChildProcess> {
+    this.#debuggingPort = await freePort();
+    return this.start('--dev');
+  }
+
+  start(...options: string[]): ChildProcess {
+    const entry = join(runtime().appDir, 'main.js');
+    return spawn(process.execPath, [entry, `--user-data-dir=${this.userDataDir}`, '--headless', ...options], {
+      stdio: 'ignore',
+      env: { ...process.env, QK_RUNTIME: '', QK_DEVTOOLS_PORT: String(this.#debuggingPort) },
+    });
+  }
+
+  /** Runs a script in the main window's page and answers its plain result. */
+  async run(script: string): Promise<unknown> {
+    const targets = (await (await fetch(`http://127.0.0.1:${this.#debuggingPort}/json`)).json()) as Target[];
+    const page = targets.find(({ url }) => url.startsWith(APP_ORIGIN));
+    if (!page) throw new Error('The main window shows no page yet');
+    const socket = new WebSocket(page.webSocketDebuggerUrl);
+    try {
+      await once(socket, 'open');
+      const params = { expression: script, awaitPromise: true, returnByValue: true };
+      socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }));
+      const [answer] = await once(socket, 'message');
+      const { result, exceptionDetails } = JSON.parse(String(answer)).result;
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    } finally {
+      socket.close();
+    }
+  }
+
+  log(name = 'main-debug.log'): string {
+    try {
+      return readFileSync(join(this.userDataDir, name), 'utf8');
+    } catch {
+      return '';
+    }
+  }
+
+  /** What still runs of this application: its processes all know the user data folder. */
+  processes(): string[] {
+    return readdirSync('/proc')
+      .filter((pid) => /^\d+$/.test(pid) && Number(pid) !== process.pid)
+      .flatMap((pid) => {
+        try {
+          const read = (file: string) => readFileSync(`/proc/${pid}/${file}`, 'utf8').replaceAll('\0', ' ');
+          return `${read('cmdline')} ${read('environ')}`.includes(this.userDataDir) ? read('cmdline') : [];
+        } catch {
+          return []; // It has ended meanwhile.
+        }
+      });
+  }
+
+  remove(): void {
+    rmSync(this.userDataDir, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+interface Target {
+  readonly url: string;
+  readonly webSocketDebuggerUrl: string;
+}
+
+/** The exit code of a process, also when it has ended already. */
+export async function exitOf(process: ChildProcess): Promise<number | null> {
+  while (process.exitCode === null && process.signalCode === null) await pause(20);
+  return process.exitCode;
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}
