@@ -48,6 +48,16 @@ export interface Notifications {
   // Customer intake
   IntakeJobStatus: JobsProgress;
 
+  // Updates
+  UpdateCheck: undefined;
+  UpdateDownload: undefined;
+  UpdateInstall: undefined;
+  UpdateAvailable: { version: string; releaseDate: string; currentVersion: string };
+  UpdateNotAvailable: { currentVersion: string };
+  UpdateProgress: { percent: number; bytesPerSecond: number; transferred: number; total: number };
+  UpdateDownloaded: { version: string; releaseDate: string };
+  UpdateError: { error: string };
+
   // Sheet database
   InsertSheetJob: { payload: NewSheetJob };
   UpdateSheetJobDims: { job_id: string; width_mm: number; height_mm: number; page_count?: number };
