@@ -3,4 +3,12 @@
  * units, y grows downwards, rotations are degrees about the origin that turn from +x towards +y.
  */
 export { calculateIFP, calculateNFP, calculateNFPC2 } from './pairs.ts';
+export { findBestPositionXPriority, type Position, type ScanConfig, type Scene, type WindowConfig } from './scans.ts';
+export {
+  nfpPlacePathsC2,
+  type SheetAnswer,
+  type SheetPath,
+  type SheetPlacement,
+  type SheetRequest,
+} from './sheet.ts';
 export type { NoFitPair, Point, Polygon } from './types.ts';

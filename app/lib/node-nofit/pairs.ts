@@ -4,22 +4,11 @@ import { boxOf, type Ring } from './ring.ts';
 import type { NoFitPair, Polygon } from './types.ts';
 
 /**
- * The positions of B's first point at which B overlaps A. Where B fits into a hole or cavity of A, the ring carries
- * that free space in `children`.
+ * The positions of B's first point at which B overlaps A. Where one part fits into a hole or bay of the other, the ring
+ * carries that free space in `children`.
  */
 export function calculateNFP({ A, B }: NoFitPair): Polygon[] {
-  const a = checked(A, 'A');
-  const b = checked(B, 'B');
-  let rings = noFitRings(a, b);
-  for (const hole of A.children ?? []) rings = ringsWithout(rings, innerFitRings(outlineOf(ringOf(hole)), b));
-  for (const hole of B.children ?? []) {
-    const aInHole = innerFitRings(outlineOf(ringOf(hole)), a);
-    rings = ringsWithout(
-      rings,
-      aInHole.map((ring) => ring.map((value) => -value)),
-    );
-  }
-  return polygonsOf(rings, B[0]!.x, B[0]!.y);
+  return polygonsOf(noFitRings(checked(A, 'A'), checked(B, 'B')), B[0]!.x, B[0]!.y);
 }
 
 /** The same answer as `calculateNFP`; callers that compare two engines find one here. */
@@ -27,7 +16,7 @@ export const calculateNFPC2 = calculateNFP;
 
 /** The positions of B's first point at which B lies inside A and clear of A's children. */
 export function calculateIFP({ A, B }: NoFitPair): Polygon[] {
-  const container = checked(A, 'A');
+  const container = checked(A, 'A', []);
   const part = checked(B, 'B');
   let rings = isRectangle(container) ? rectangleFit(container, part) : innerFitRings(container, part);
   for (const child of A.children ?? []) {
@@ -36,15 +25,15 @@ export function calculateIFP({ A, B }: NoFitPair): Polygon[] {
   return polygonsOf(rings, B[0]!.x, B[0]!.y);
 }
 
-function checked(polygon: Polygon, name: string): Outline {
+function checked(polygon: Polygon, name: string, holes = polygon?.children ?? []): Outline {
   if (!Array.isArray(polygon) || polygon.length < 3) {
     throw new Error(`Polygon ${name} needs at least 3 points, got ${polygon?.length ?? polygon}`);
   }
-  return outlineOf(ringOf(polygon));
+  return outlineOf(ringOf(polygon), holes.map(ringOf));
 }
 
 function isRectangle({ pieces }: Outline): boolean {
-  const ring = pieces[0]?.ring;
+  const ring = pieces[0]?.outer.ring;
   if (pieces.length !== 1 || ring?.length !== 8) return false;
   const box = boxOf(ring);
   return ring.every((value, i) =>

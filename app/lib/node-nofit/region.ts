@@ -97,7 +97,7 @@ export function grown<T extends Float64Array | Int32Array | Int8Array>(array: T,
 }
 
 /** Points closer than this are one point; rings thinner than this are noise. */
-const FINEST = 1e-6;
+const FINEST = 2e-7;
 const SHAKE = 2e-8;
 const ATTEMPTS = 8;
 

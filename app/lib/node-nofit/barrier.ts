@@ -1,0 +1,304 @@
+import { grown } from './region.ts';
+import { type Box, boxOf, type Ring } from './ring.ts';
+
+/** Edges this close to a slab belong to it as well, so that one slab settles every question about a point. */
+const SLAB_MARGIN = 1e-4;
+
+/**
+ * A region of the plane that answers fast, row by row, what lies in it. No-fit polygons are such regions: the
+ * positions that one part bars another one from.
+ */
+export class Barrier {
+  readonly minX: number;
+  readonly minY: number;
+  readonly maxX: number;
+  readonly maxY: number;
+  /** Four numbers an edge: x and y of its upper end (least y), x and y of its lower end. */
+  readonly edges: Float64Array;
+  /** All corner points, x and y in turn. */
+  readonly corners: Float64Array;
+  private readonly slabs: number;
+  private readonly perUnit: number;
+  private readonly slabStart: Int32Array;
+  private readonly slabEdges: Int32Array;
+
+  constructor(rings: Ring[]) {
+    let count = 0;
+    for (const ring of rings) count += ring.length >> 1;
+    this.corners = rings.length === 1 ? rings[0]! : joined(rings);
+    const box = boxOf(this.corners);
+    this.minX = box.minX;
+    this.minY = box.minY;
+    this.maxX = box.maxX;
+    this.maxY = box.maxY;
+    this.edges = new Float64Array(count * 4);
+    this.slabs = Math.max(1, Math.min(count, 512));
+    this.perUnit = this.slabs / (this.maxY - this.minY + 1e-9);
+    this.slabStart = new Int32Array(this.slabs + 1);
+    this.fillEdges(rings);
+    this.slabEdges = this.sortEdges(count);
+  }
+
+  private fillEdges(rings: Ring[]): void {
+    const { edges } = this;
+    let e = 0;
+    for (const ring of rings) {
+      let px = ring[ring.length - 2]!;
+      let py = ring[ring.length - 1]!;
+      for (let i = 0; i < ring.length; i += 2, e += 4) {
+        const x = ring[i]!;
+        const y = ring[i + 1]!;
+        const down = py <= y;
+        edges[e] = down ? px : x;
+        edges[e + 1] = down ? py : y;
+        edges[e + 2] = down ? x : px;
+        edges[e + 3] = down ? y : py;
+        px = x;
+        py = y;
+      }
+    }
+  }
+
+  private sortEdges(count: number): Int32Array {
+    const { edges, slabStart: start, slabs } = this;
+    for (let e = 0; e < count * 4; e += 4) {
+      const last = this.slabAt(edges[e + 3]! + SLAB_MARGIN);
+      for (let s = this.slabAt(edges[e + 1]! - SLAB_MARGIN); s <= last; s++) start[s]!++;
+    }
+    for (let s = 1; s <= slabs; s++) start[s]! += start[s - 1]!;
+    const sorted = new Int32Array(start[slabs]!);
+    for (let e = (count - 1) * 4; e >= 0; e -= 4) {
+      const last = this.slabAt(edges[e + 3]! + SLAB_MARGIN);
+      for (let s = this.slabAt(edges[e + 1]! - SLAB_MARGIN); s <= last; s++) sorted[--start[s]!] = e;
+    }
+    return sorted;
+  }
+
+  private slabAt(y: number): number {
+    const slab = Math.floor((y - this.minY) * this.perUnit);
+    return slab < 0 ? 0 : slab < this.slabs ? slab : this.slabs - 1;
+  }
+
+  /** Whether the point lies inside and further than `depth` from the edge. */
+  holds(x: number, y: number, depth: number): boolean {
+    if (x <= this.minX || x >= this.maxX || y <= this.minY || y >= this.maxY) return false;
+    const { edges, slabEdges, slabStart } = this;
+    const slab = this.slabAt(y);
+    const to = slabStart[slab + 1]!;
+    let inside = false;
+    for (let i = slabStart[slab]!; i < to; i++) {
+      const e = slabEdges[i]!;
+      const topX = edges[e]!;
+      const topY = edges[e + 1]!;
+      const dx = edges[e + 2]! - topX;
+      const dy = edges[e + 3]! - topY;
+      const side = dx * (y - topY) - dy * (x - topX);
+      if (y >= topY && y < topY + dy && side < 0) inside = !inside;
+      if (isNear(x - topX, y - topY, dx, dy, side, depth)) return false;
+    }
+    return inside;
+  }
+
+  /** Whether the point lies inside or closer than `distance` to the edge. */
+  reaches(x: number, y: number, distance: number): boolean {
+    if (x <= this.minX - distance || x >= this.maxX + distance) return false;
+    if (y <= this.minY - distance || y >= this.maxY + distance) return false;
+    if (this.holds(x, y, 0)) return true;
+    const { edges, slabEdges, slabStart } = this;
+    const to = slabStart[this.slabAt(y + distance) + 1]!;
+    for (let i = slabStart[this.slabAt(y - distance)]!; i < to; i++) {
+      const e = slabEdges[i]!;
+      const dx = edges[e + 2]! - edges[e]!;
+      const dy = edges[e + 3]! - edges[e + 1]!;
+      const px = x - edges[e]!;
+      const py = y - edges[e + 1]!;
+      if (isNear(px, py, dx, dy, dx * py - dy * px, distance)) return true;
+    }
+    return false;
+  }
+
+  /**
+   * Takes out of `gaps` what lies inside for the whole height from `top` to `bottom`; the region stands at (dx, dy).
+   * With `outside` it takes out what lies outside instead.
+   */
+  cover(gaps: Gaps, top: number, bottom: number, dx: number, dy: number, outside = false): void {
+    const y0 = top - dy;
+    const y1 = bottom - dy;
+    const { edges, slabEdges, slabStart } = this;
+    spans = 0;
+    if (y1 >= this.minY && y0 <= this.maxY) {
+      const firstSlab = this.slabAt(y0);
+      const lastSlab = this.slabAt(y1);
+      for (let slab = firstSlab; slab <= lastSlab; slab++) {
+        const to = slabStart[slab + 1]!;
+        for (let i = slabStart[slab]!; i < to; i++) {
+          const e = slabEdges[i]!;
+          const topY = edges[e + 1]!;
+          const bottomY = edges[e + 3]!;
+          if (bottomY < y0 || (topY >= y1 && topY > y0)) continue;
+          if (slab > firstSlab && this.slabAt(topY - SLAB_MARGIN) < slab) continue;
+          addSpan(edges[e]!, topY, edges[e + 2]!, bottomY, y0, y1);
+        }
+      }
+    }
+    // Between the spans of the edges, the whole column lies on one side.
+    let inside = outside;
+    let reach = -Infinity;
+    for (let s = 0; s < spans; s++) {
+      if (inside && spanFrom[s]! > reach) gaps.close(reach + dx, spanFrom[s]! + dx);
+      if (spanTo[s]! > reach) reach = spanTo[s]!;
+      if (spanCrosses[s]) inside = !inside;
+    }
+    if (inside) gaps.close(reach + dx, Infinity);
+  }
+
+  /** Calls `visit` for each edge that may touch the box, with its ends in the box's frame. */
+  visitEdges(box: Box, dx: number, dy: number, visit: (x0: number, y0: number, x1: number, y1: number) => void): void {
+    const { edges, slabEdges, slabStart } = this;
+    const y0 = box.minY - dy;
+    const y1 = box.maxY - dy;
+    if (y1 < this.minY || y0 > this.maxY) return;
+    const firstSlab = this.slabAt(y0);
+    const lastSlab = this.slabAt(y1);
+    for (let slab = firstSlab; slab <= lastSlab; slab++) {
+      const to = slabStart[slab + 1]!;
+      for (let i = slabStart[slab]!; i < to; i++) {
+        const e = slabEdges[i]!;
+        if (edges[e + 3]! < y0 || edges[e + 1]! > y1) continue;
+        if (slab > firstSlab && this.slabAt(edges[e + 1]! - SLAB_MARGIN) < slab) continue;
+        const xa = edges[e]! + dx;
+        const xb = edges[e + 2]! + dx;
+        if ((xa < box.minX && xb < box.minX) || (xa > box.maxX && xb > box.maxX)) continue;
+        visit(xa, edges[e + 1]! + dy, xb, edges[e + 3]! + dy);
+      }
+    }
+  }
+
+  /** Calls `visit` for each point where an edge of `other`, moved by (dx, dy), crosses an edge of this region. */
+  visitCrossings(other: Barrier, dx: number, dy: number, visit: (x: number, y: number) => void): void {
+    const { edges, slabEdges, slabStart } = this;
+    for (let f = 0; f < other.edges.length; f += 4) {
+      const y0 = other.edges[f + 1]! + dy;
+      const y1 = other.edges[f + 3]! + dy;
+      if (y1 < this.minY || y0 > this.maxY) continue;
+      const x0 = other.edges[f]! + dx;
+      const x1 = other.edges[f + 2]! + dx;
+      const left = Math.min(x0, x1);
+      const right = Math.max(x0, x1);
+      if (right < this.minX || left > this.maxX) continue;
+      const firstSlab = this.slabAt(y0);
+      const lastSlab = this.slabAt(y1);
+      for (let slab = firstSlab; slab <= lastSlab; slab++) {
+        const to = slabStart[slab + 1]!;
+        for (let i = slabStart[slab]!; i < to; i++) {
+          const e = slabEdges[i]!;
+          const ex = edges[e]!;
+          const ey = edges[e + 1]!;
+          const ux = edges[e + 2]! - ex;
+          const uy = edges[e + 3]! - ey;
+          if (ey > y1 || ey + uy < y0 || (ex > right && ex + ux > right) || (ex < left && ex + ux < left)) continue;
+          const sideA = ux * (y0 - ey) - uy * (x0 - ex);
+          const sideB = ux * (y1 - ey) - uy * (x1 - ex);
+          if (sideA > 0 === sideB > 0) continue;
+          const sideC = (x1 - x0) * (ey - y0) - (y1 - y0) * (ex - x0);
+          const sideD = (x1 - x0) * (ey + uy - y0) - (y1 - y0) * (ex + ux - x0);
+          if (sideC > 0 === sideD > 0) continue;
+          if (slab > firstSlab && this.slabAt(ey - SLAB_MARGIN) < slab) continue;
+          const along = sideA / (sideA - sideB);
+          visit(x0 + along * (x1 - x0), y0 + along * (y1 - y0));
+        }
+      }
+    }
+  }
+}
+
+function isNear(px: number, py: number, dx: number, dy: number, side: number, distance: number): boolean {
+  const length2 = dx * dx + dy * dy;
+  const reach2 = distance * distance;
+  if (side * side > reach2 * length2) return false;
+  const along = px * dx + py * dy;
+  if (along < 0) return px * px + py * py <= reach2;
+  if (along > length2) return (px - dx) ** 2 + (py - dy) ** 2 <= reach2;
+  return true;
+}
+
+function joined(rings: Ring[]): Ring {
+  const all = new Float64Array(rings.reduce((sum, ring) => sum + ring.length, 0));
+  let at = 0;
+  for (const ring of rings) {
+    all.set(ring, at);
+    at += ring.length;
+  }
+  return all;
+}
+
+/** The stretches of x that edges take up within a row, sorted by their left ends. */
+let spans = 0;
+const MOST_SPANS = 4096;
+const spanFrom = new Float64Array(MOST_SPANS);
+const spanTo = new Float64Array(MOST_SPANS);
+const spanCrosses = new Uint8Array(MOST_SPANS);
+
+function addSpan(x0: number, y0: number, x1: number, y1: number, top: number, bottom: number): void {
+  const slope = y1 > y0 ? (x1 - x0) / (y1 - y0) : 0;
+  const a = y0 < top ? x0 + slope * (top - y0) : x0;
+  const b = y1 > bottom ? x0 + slope * (bottom - y0) : x1;
+  const from = Math.min(a, b);
+  let s = spans++;
+  if (s === MOST_SPANS) throw new Error('Outline too ragged: thousands of edges in one row');
+  for (; s > 0 && spanFrom[s - 1]! > from; s--) {
+    spanFrom[s] = spanFrom[s - 1]!;
+    spanTo[s] = spanTo[s - 1]!;
+    spanCrosses[s] = spanCrosses[s - 1]!;
+  }
+  spanFrom[s] = from;
+  spanTo[s] = Math.max(a, b);
+  spanCrosses[s] = y0 <= top && y1 > top ? 1 : 0;
+}
+
+/** What is still free of a stretch of x, from left to right. */
+export class Gaps {
+  count = 0;
+  from = new Float64Array(64);
+  to = new Float64Array(64);
+
+  open(from: number, to: number): this {
+    this.count = from <= to ? 1 : 0;
+    this.from[0] = from;
+    this.to[0] = to;
+    return this;
+  }
+
+  close(from: number, to: number): void {
+    let g = 0;
+    while (g < this.count && this.to[g]! <= from) g++;
+    if (g === this.count || this.from[g]! >= to) return;
+    if (this.from[g]! < from) {
+      const right = this.to[g]!;
+      this.to[g++] = from;
+      if (to < right) {
+        this.insert(g, to, right);
+        return;
+      }
+    }
+    let next = g;
+    while (next < this.count && this.to[next]! <= to) next++;
+    if (next < this.count && this.from[next]! < to) this.from[next] = to;
+    if (next === g) return;
+    this.from.copyWithin(g, next, this.count);
+    this.to.copyWithin(g, next, this.count);
+    this.count -= next - g;
+  }
+
+  private insert(at: number, from: number, to: number): void {
+    if (this.count === this.from.length) {
+      this.from = grown(this.from, this.count * 2);
+      this.to = grown(this.to, this.count * 2);
+    }
+    this.from.copyWithin(at + 1, at, this.count);
+    this.to.copyWithin(at + 1, at, this.count);
+    this.from[at] = from;
+    this.to[at] = to;
+    this.count++;
+  }
+}

@@ -1,0 +1,158 @@
+import { Barrier } from './barrier.ts';
+import { grownOutline, innerFitRings, noFitRings, type Outline, outlineOf } from './nofit.ts';
+import type { Ring } from './ring.ts';
+import type { Point } from './types.ts';
+
+/**
+ * An outline wherever it stands. Sheets are full of copies of a few parts, so whatever is computed for a shape is kept
+ * with it and found again for every copy.
+ */
+export interface Shape {
+  /** Relative to the upper left corner of its bounding box. */
+  ring: Ring;
+  width: number;
+  height: number;
+  outline?: Outline;
+  grown: Map<number, Outline>;
+  /** No-fit polygons of this part around other shapes, by the distance to keep. */
+  noFits: Map<number, Map<Shape, Barrier | null>>;
+  innerFits: Map<number, Map<Shape, Barrier | null>>;
+}
+
+/** A shape at its place: x and y are the upper left corner of its bounding box. */
+export interface Placed {
+  shape: Shape;
+  x: number;
+  y: number;
+}
+
+/**
+ * Copies differ by some 1e-14 after a move. Coordinates are cut to this grid, off its lines, so that they come out
+ * alike; and since a shape keeps only the cut numbers, no answer depends on which copy came first.
+ */
+const GRID = 2 ** 26;
+const OFF_GRID = Math.SQRT2 - 1;
+/** Kept no-fit polygons take some 100 bytes an edge. */
+const MOST_KEPT_EDGES = 3_000_000;
+
+let known = new Map<number, Shape[]>();
+let keptEdges = 0;
+let cut = new Float64Array(1024);
+
+export function placedShape(points: readonly Point[], turn = 0): Placed {
+  const n = points.length;
+  if (cut.length < n * 2) cut = new Float64Array(n * 4);
+  const cos = turn === 0 ? 1 : Math.cos((turn * Math.PI) / 180);
+  const sin = turn === 0 ? 0 : Math.sin((turn * Math.PI) / 180);
+  let minX = Infinity;
+  let minY = Infinity;
+  let maxX = -Infinity;
+  let maxY = -Infinity;
+  for (let i = 0; i < n; i++) {
+    const point = points[i]!;
+    const x = turn === 0 ? point.x : point.x * cos - point.y * sin;
+    const y = turn === 0 ? point.y : point.x * sin + point.y * cos;
+    cut[i * 2] = x;
+    cut[i * 2 + 1] = y;
+    if (x < minX) minX = x;
+    if (x > maxX) maxX = x;
+    if (y < minY) minY = y;
+    if (y > maxY) maxY = y;
+  }
+  let hash = n;
+  for (let i = 0; i < n * 2; i += 2) {
+    const x = Math.floor((cut[i]! - minX) * GRID + OFF_GRID);
+    const y = Math.floor((cut[i + 1]! - minY) * GRID + OFF_GRID);
+    cut[i] = x;
+    cut[i + 1] = y;
+    hash = Math.imul(hash ^ x, 0x01000193);
+    hash = Math.imul(hash ^ y, 0x01000193) ^ (hash >>> 15);
+  }
+  return { shape: shapeOf(n * 2, hash, maxX - minX, maxY - minY), x: minX, y: minY };
+}
+
+function shapeOf(length: number, hash: number, width: number, height: number): Shape {
+  const alike = known.get(hash);
+  const found = alike?.find(({ ring }) => ring.length === length && ring.every((value, i) => value * GRID === cut[i]));
+  if (found) return found;
+  const shape: Shape = {
+    ring: cut.slice(0, length).map((value) => value / GRID),
+    width,
+    height,
+    grown: new Map(),
+    noFits: new Map(),
+    innerFits: new Map(),
+  };
+  if (alike) alike.push(shape);
+  else known.set(hash, [shape]);
+  return shape;
+}
+
+/** Where the upper left corner of `part`, relative to that of `obstacle`, comes closer than `distance` to it. */
+export function noFitOf(obstacle: Shape, part: Shape, distance: number): Barrier | null {
+  return kept(part.noFits, distance, obstacle, () => noFitRings(outline(obstacle), grown(part, distance)));
+}
+
+/**
+ * Where the upper left corner of `part`, relative to that of `bin`, keeps the part `margin` inside the bin. A negative
+ * margin lets it stand out by as much.
+ */
+export function innerFitOf(bin: Shape, part: Shape, margin: number): Barrier | null {
+  return kept(part.innerFits, margin, bin, () =>
+    margin < 0 ? innerFitRings(grown(bin, -margin), outline(part)) : innerFitRings(outline(bin), grown(part, margin)),
+  );
+}
+
+function kept(
+  store: Map<number, Map<Shape, Barrier | null>>,
+  distance: number,
+  other: Shape,
+  compute: () => Ring[],
+): Barrier | null {
+  let barriers = store.get(distance);
+  if (!barriers) {
+    barriers = new Map();
+    store.set(distance, barriers);
+  }
+  let barrier = barriers.get(other);
+  if (barrier === undefined) {
+    const rings = compute();
+    barrier = rings.length ? new Barrier(rings) : null;
+    keptEdges += (barrier?.edges.length ?? 0) / 4;
+    barriers.set(other, barrier);
+  }
+  return barrier;
+}
+
+/** Whether the shape is a rectangle with level sides. */
+export function isRectangle({ ring, width, height }: Shape): boolean {
+  if (ring.length !== 8) return false;
+  const near = (a: number, b: number) => Math.abs(a - b) <= 2 / GRID;
+  for (let i = 0; i < 8; i += 2) {
+    const x = ring[i]!;
+    const y = ring[i + 1]!;
+    const levelAhead = near(y, ring[(i + 3) % 8]!);
+    if (!(near(x, 0) || near(x, width)) || !(near(y, 0) || near(y, height))) return false;
+    if (levelAhead === near(x, ring[(i + 2) % 8]!)) return false;
+  }
+  return true;
+}
+
+function outline(shape: Shape): Outline {
+  shape.outline ??= outlineOf(shape.ring);
+  return shape.outline;
+}
+
+function grown(shape: Shape, distance: number): Outline {
+  if (distance === 0) return outline(shape);
+  const result = shape.grown.get(distance) ?? grownOutline(outline(shape), distance);
+  shape.grown.set(distance, result);
+  return result;
+}
+
+/** Called before an operation starts: what it then uses stays valid until it ends. */
+export function forgetWhenFull(): void {
+  if (keptEdges < MOST_KEPT_EDGES) return;
+  known = new Map();
+  keptEdges = 0;
+}
