@@ -60,7 +60,7 @@ export class ChromiumPage implements HostPage {
     return this.frame.target.gone;
   }
 
-  /** Prepares the frame while the browser still holds it back, then lets it run. */
+  /** Prepares the frame before anything is loaded in it. */
   async start(): Promise<void> {
     const { target } = this.frame;
     const { script, userAgent, arguments: given = {} } = this.options;
@@ -72,7 +72,6 @@ export class ChromiumPage implements HostPage {
       this.#requests.watch(target),
       ...(userAgent ? [target.send('Emulation.setUserAgentOverride', { userAgent })] : []),
       ...(source ? this.#link.install(source, given) : []),
-      target.send('Runtime.runIfWaitingForDebugger'),
     ]);
   }
 

@@ -46,6 +46,7 @@ export class Connection {
     fromBrowser: Readable,
   ) {
     this.browser = this.attached('', '');
+    this.browser.on('Target.detachedFromTarget', ({ sessionId }) => this.#targets.get(sessionId)?.end());
     fromBrowser.on('data', (bytes: Buffer) => this.#receive(bytes));
     // Both ends report the browser's end: what was asked of it fails then, in `close`.
     for (const stream of [toBrowser, fromBrowser]) {
@@ -54,15 +55,16 @@ export class Connection {
     }
   }
 
+  async attach(targetId: string): Promise<Target> {
+    const { sessionId } = await this.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    return this.attached(sessionId, targetId);
+  }
+
   /** The browser has attached us to one more target. */
   attached(sessionId: string, id: string): Target {
     const target = new Target(this, sessionId, id);
     this.#targets.set(sessionId, target);
     return target;
-  }
-
-  detached(sessionId: string): void {
-    this.#targets.get(sessionId)?.end();
   }
 
   send(target: Target, command: string, params: object): Promise<unknown> {

@@ -7,37 +7,32 @@ import type { Connection, Target } from '../protocol/Connection.ts';
 import { SHELL_HOST } from './ShellServer.ts';
 import { ShellWindow } from './ShellWindow.ts';
 
-/** Opens shell windows, and finds the frames that they make among all that the browser reports. */
+/**
+ * Opens shell windows, and finds them and their frames among all that the browser reports. We attach to each by
+ * itself: attached automatically, a page that opens a window with an opener would hang.
+ */
 export class Shell {
-  readonly #launches = new SerialQueue();
-  readonly #frames = new SerialQueue();
-  #expectWindow?: (target: Target) => void;
-  #expectFrame?: (target: Target) => void;
+  readonly #windows: Newcomers;
+  readonly #frames: Newcomers;
 
   constructor(
     private readonly connection: Connection,
     private readonly manifestId: string,
-  ) {}
-
-  async start(): Promise<void> {
-    this.connection.browser.on('Target.attachedToTarget', (event) => this.#attached(event));
-    this.connection.browser.on('Target.detachedFromTarget', ({ sessionId }) => this.connection.detached(sessionId));
-    await this.connection.browser.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-    });
+  ) {
+    this.#windows = new Newcomers(connection, ({ type }) => type === 'page');
+    // A window that a page wants to open looks the same, but has an opener.
+    this.#frames = new Newcomers(connection, ({ type, openerId }) => type === 'other' && !openerId);
   }
 
-  /** One after another, because the browser does not say which launch a window belongs to. */
-  openWindow(): Promise<ShellWindow> {
-    return this.#launches.run(async () => {
-      const target = new Promise<Target>((resolve) => (this.#expectWindow = resolve));
-      await this.#launch();
-      const window = new ShellWindow(await target, (make) => this.#newFrame(make));
-      await window.start();
-      return window;
-    });
+  async start(): Promise<void> {
+    await this.connection.browser.send('Target.setDiscoverTargets', { discover: true });
+  }
+
+  async openWindow(): Promise<ShellWindow> {
+    const target = await this.#windows.next(() => this.#launch());
+    const window = new ShellWindow(target, (add) => this.#frames.next(add));
+    await window.start();
+    return window;
   }
 
   async #launch(): Promise<void> {
@@ -51,27 +46,32 @@ export class Shell {
       await browser.send('PWA.launch', { manifestId });
     }
   }
+}
 
-  #newFrame(make: () => Promise<unknown>): Promise<Target> {
-    return this.#frames.run(async () => {
-      const target = new Promise<Target>((resolve) => (this.#expectFrame = resolve));
-      await make();
-      return target;
+/** Makes targets of one kind one after another, because the browser does not say which call one comes from. */
+class Newcomers {
+  readonly #calls = new SerialQueue();
+  #expected: ((id: string) => void) | undefined;
+
+  constructor(
+    private readonly connection: Connection,
+    isOurs: (target: Protocol.Target.TargetInfo) => boolean,
+  ) {
+    connection.browser.on('Target.targetCreated', ({ targetInfo }) => {
+      if (this.#expected && isOurs(targetInfo)) this.#expected(targetInfo.targetId);
     });
   }
 
-  #attached({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
-    const target = this.connection.attached(sessionId, targetInfo.targetId);
-    if (targetInfo.type === 'page' && this.#expectWindow) {
-      this.#expectWindow(target);
-      this.#expectWindow = undefined;
-    } else if (targetInfo.type === 'other' && this.#expectFrame) {
-      this.#expectFrame(target);
-      this.#expectFrame = undefined;
-    } else {
-      // Whatever else the browser runs goes its way; it may be gone before it hears this.
-      target.send('Runtime.runIfWaitingForDebugger').catch(() => undefined);
-    }
+  next(make: () => Promise<unknown>): Promise<Target> {
+    return this.#calls.run(async () => {
+      const created = new Promise<string>((resolve) => (this.#expected = resolve));
+      try {
+        await make();
+        return await this.connection.attach(await created);
+      } finally {
+        this.#expected = undefined;
+      }
+    });
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Rectangle, Unsubscribe } from '../../index.ts';
 import { Listeners } from '../Listeners.ts';
-import type { Target } from '../protocol/Connection.ts';
+import { type Target, TargetGone } from '../protocol/Connection.ts';
 
 /** What the shell page tells. */
 type ShellMessage =
@@ -25,18 +25,23 @@ export class ShellWindow {
 
   constructor(
     readonly target: Target,
-    private readonly newFrame: (make: () => Promise<unknown>) => Promise<Target>,
+    private readonly newFrame: (add: () => Promise<unknown>) => Promise<Target>,
   ) {}
 
   async start(): Promise<void> {
     const { target } = this;
-    const loaded = new Promise<void>((resolve) => target.on('Page.loadEventFired', () => resolve()));
+    const loaded = new Promise<void>((resolve, reject) => {
+      target.on('Page.lifecycleEvent', ({ name }) => {
+        if (name === 'load') this.call('state').then(() => resolve(), reject);
+      });
+      target.onGone(() => reject(new TargetGone('The window closed while it opened')));
+    });
     target.on('Runtime.bindingCalled', ({ payload }) => this.#hear(JSON.parse(payload) as ShellMessage));
     await Promise.all([
-      target.send('Page.enable'),
       target.send('Runtime.enable'),
       target.send('Runtime.addBinding', { name: 'toHost' }),
-      target.send('Runtime.runIfWaitingForDebugger'),
+      target.send('Page.enable'),
+      target.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     ]);
     await loaded;
     this.state = (await this.call('state')) as ShellState;
