@@ -11,7 +11,7 @@ export type Command<Name extends EngineCommandName> = (
 ) => Promise<EngineCommands[Name]['result'] | undefined>;
 
 /** Loaded when asked for, so that no command pays for the libraries of another. */
-const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name> }> } = {
+const commands: { [Name in EngineCommandName]?: () => Promise<{ run: Command<Name> }> } = {
   creating_sheet_nest_pdf: () => import('./commands/creating_sheet_nest_pdf.ts'),
   pdf_thumb: () => import('./commands/pdf_thumb.ts'),
 };
@@ -29,7 +29,7 @@ export async function runCommand(payload: unknown, send: Send): Promise<number> 
     send(message);
   };
   try {
-    const { run } = (await commands[type]()) as { run: Command<EngineCommandName> };
+    const { run } = (await commands[type]!()) as { run: Command<EngineCommandName> };
     const result = await run(payload as EnginePayload, report);
     if (result) report({ ok: true, ...result });
   } catch (error) {

@@ -1,3 +1,5 @@
+import type { WatcherJobEvent } from './jobs.ts';
+
 /**
  * The commands of the engine program: what each takes and what its result message carries.
  * The application's callers and the program itself take their types from here.
@@ -13,6 +15,91 @@ export interface EngineCommands {
     payload: SheetPdf;
     result: { output: string; count: number };
   };
+  /**
+   * Files what lands in a hot folder into job folders until it is ended. It sends no messages: each line of its
+   * output is the plain JSON of a `WatcherEvent`.
+   */
+  watch_hotfolder: {
+    payload: { hotfolder_path: string; work_path: string; allowed_exts: string[] };
+    result: never;
+  };
+  /**
+   * Writes the cut line of one PDF, or of every queued part that has none yet: one message a part, and at the end
+   * one with the `job_id` "complete". A part that fails does not make the run fail.
+   */
+  pdf_to_svg: {
+    payload: CutLineSearch & ({ hotfolder_dir: string } | { input: string; output: string });
+    result: { cutline_source: CutLineSource };
+  };
+  /** Makes the outline that nesting places from each cut line: one message a file, `{ filename, ok, error }`. */
+  simplify_path: {
+    payload: OutlineSettings;
+    result: never;
+  };
+  /** The same with fixed growth and tolerances in nesting units. */
+  convert_pdf_svg_flatten: {
+    payload: {
+      hotfolder: string;
+      tol_flat: number;
+      rdp_eps: number;
+      rdp_eps_curve: number;
+      min_seg: number;
+      decimals: number;
+      offset: number;
+    };
+    result: never;
+  };
+  /** Measures the first page as readers show it. */
+  extract_pdf_dims: {
+    payload: { pdf_path: string };
+    result: { width_mm: number; height_mm: number; page_count: number };
+  };
+}
+
+export interface CutLineSearch {
+  /** Nesting units per point. */
+  ratio: number;
+  /** Names of the layers or spot colours that hold the cut line, joined with commas. */
+  layer: string;
+  /** Into what box of pixels viewers fit the drawing: "600x400". */
+  size?: string;
+  /** Where no such layer or colour is, the outline of what the page shows serves as the cut line. */
+  fallback_image_area?: boolean;
+  image_area_dpi?: number;
+}
+
+export type CutLineSource = 'layer' | 'image_area';
+
+/** Lengths are in nesting units. */
+export interface OutlineSettings {
+  /** The work folder. */
+  hotfolder: string;
+  /** Into how many lines a curve is divided. */
+  bezier_samples: number;
+  /** How far the outline may lie from the cut line after points have been left out. */
+  line_epsilon: number;
+  /** How far the outline is grown, at least. */
+  offset_px: number;
+  /** Grows it by this share of the measured deviation, so that the part lies inside its outline. */
+  offset_k: number;
+  offset_adaptive: boolean;
+}
+
+/** One line of a hot-folder watcher. `totals` counts since the watcher's start, a summary since the last one. */
+export type WatcherEvent = { totals: WatcherCounts } & (
+  | { event: 'summary'; payload: { summary: WatcherCounts & { inbox_files: number } } }
+  /** The file stays where it is. It is tried again, and when that works its job is reported. */
+  | { event: 'retry_exhausted'; payload: { file: string; error: string } }
+  /** The file has been moved to the folder `bins`. */
+  | { event: 'unsupported_type'; payload: { file: string } }
+  | (WatcherJobEvent & { event: 'queued' })
+);
+
+export interface WatcherCounts {
+  files_seen: number;
+  files_enqueued: number;
+  moved_to_bins: number;
+  errors: number;
 }
 
 export interface ThumbJob {
