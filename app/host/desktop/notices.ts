@@ -48,7 +48,8 @@ const macScript = `function run([title, body]) {
 }`;
 
 const balloonScript = `
-Add-Type -AssemblyName System.Windows.Forms, System.Drawing
+Add-Type -AssemblyName System.Windows.Forms
+Add-Type -AssemblyName System.Drawing
 $icon = New-Object Windows.Forms.NotifyIcon -Property @{ Icon = [Drawing.SystemIcons]::Information; Visible = $true }
 $icon.add_BalloonTipClicked({ Answer 'clicked'; [Windows.Forms.Application]::ExitThread() })
 $icon.add_BalloonTipClosed({ [Windows.Forms.Application]::ExitThread() })

@@ -10,7 +10,7 @@ export interface WindowPlace extends Rectangle {
 }
 
 const DEFAULT_SIZE = { width: 1400, height: 1080 };
-const REST_MS = 500;
+const REST_MS = 200;
 
 /** Remembers the main window's place from run to run. */
 export class WindowPlaceMemory {
