@@ -4,21 +4,25 @@ import { createDesktop } from '../desktop/index.ts';
 import type {
   Host,
   HostPage,
-  HostSession,
   HostView,
   HostWindow,
   MainWindowOptions,
   PageOptions,
   PageScriptName,
+  ViewOptions,
   WindowOptions,
 } from '../index.ts';
 import { BrowserProcess } from './browser/BrowserProcess.ts';
 import { findBrowser } from './browser/findBrowser.ts';
 import { Channels } from './Channels.ts';
+import { ChromiumView } from './ChromiumView.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
 import type { ChromiumHostOptions } from './index.ts';
 import { Life } from './Life.ts';
 import { ChromiumPage } from './page/ChromiumPage.ts';
+import { Parcels } from './page/Parcels.ts';
+import { TargetGone } from './protocol/Connection.ts';
+import { ChromiumSession } from './session/ChromiumSession.ts';
 import { Shell, shellManifestId } from './shell/Shell.ts';
 import { SHELL_HOST, ShellServer } from './shell/ShellServer.ts';
 import type { ShellWindow } from './shell/ShellWindow.ts';
@@ -26,6 +30,7 @@ import type { ShellWindow } from './shell/ShellWindow.ts';
 type Options = ChromiumHostOptions & { readonly pageScriptsDir: string; readonly headless: boolean };
 
 const MAIN_PARTITION = 'persist:main';
+const CHILD_WINDOW = { title: 'Moxtrel Bridge', width: 1000, height: 800 };
 
 export class ChromiumHost implements Host {
   readonly channels = new Channels();
@@ -33,12 +38,15 @@ export class ChromiumHost implements Host {
   readonly #parts: ReturnType<typeof createDesktop>;
   readonly #server = new ShellServer();
   readonly #windows: ChromiumWindow[] = [];
+  readonly #sessions = new Map<string, ChromiumSession>();
+  readonly #parcels: Parcels;
   #browser: BrowserProcess | undefined;
   #shell: Shell | undefined;
   #mainShell: ShellWindow | undefined;
 
   constructor(private readonly options: Options) {
     this.#parts = createDesktop(options);
+    this.#parcels = new Parcels(join(options.userDataDir, 'browser-parcels'));
     this.life = new Life(this.#parts.life, () => this.#browser?.askToClose());
   }
 
@@ -62,7 +70,11 @@ export class ChromiumHost implements Host {
     const { headless, debuggingPort, browserArguments, userDataDir, log } = this.options;
     const program = findBrowser();
     const profileDir = join(userDataDir, 'browser');
-    const [manifestId, shellPort] = await Promise.all([shellManifestId(profileDir), this.#server.listen()]);
+    const [manifestId, shellPort] = await Promise.all([
+      shellManifestId(profileDir),
+      this.#server.listen(),
+      this.#parcels.clear(),
+    ]);
     if (headless) log('The window runs without a display.');
     this.#browser = new BrowserProcess({
       program,
@@ -75,12 +87,22 @@ export class ChromiumHost implements Host {
     });
     this.#shell = new Shell(this.#browser.connection, manifestId);
     await this.#shell.start();
+    // Sessions take over what pages download.
+    await this.#browser.connection.browser.send('Browser.setDownloadBehavior', {
+      behavior: 'deny',
+      eventsEnabled: true,
+    });
     this.#mainShell = await this.#shell.openWindow();
   }
 
+  /** Ends everything of the host, and lets the process go on. */
+  async close(): Promise<void> {
+    this.#server.close();
+    await Promise.all([this.#browser?.close(), this.#parts.close()]);
+  }
+
   async openMainWindow(options: MainWindowOptions): Promise<HostWindow> {
-    if (!this.#mainShell) throw new Error('The host has not started');
-    return this.#openIn(this.#mainShell, options);
+    return this.#openIn(this.#main, options);
   }
 
   async openWindow(options: WindowOptions): Promise<HostWindow> {
@@ -88,28 +110,41 @@ export class ChromiumHost implements Host {
     return this.#openIn(await this.#shell.openWindow(), options);
   }
 
-  async createView(_options: PageOptions): Promise<HostView> {
-    throw new Error('Views are not ready yet');
+  async createView(options: ViewOptions): Promise<HostView> {
+    return new ChromiumView(await this.#createPage(this.#main, options), this.#report);
   }
 
-  async createHiddenPage(_options: PageOptions): Promise<HostPage> {
-    throw new Error('Hidden pages are not ready yet');
+  async createHiddenPage(options: PageOptions): Promise<HostPage> {
+    return this.#createPage(this.#main, options);
   }
 
   windows(): readonly HostWindow[] {
     return this.#windows.filter((window) => !window.destroyed);
   }
 
-  session(_partition?: string): HostSession {
-    return {} as HostSession;
+  session(partition = MAIN_PARTITION): ChromiumSession {
+    let session = this.#sessions.get(partition);
+    if (!session) {
+      const openKeeper = async () => (await this.#main.addFrame(partition)).target;
+      const name = partition === MAIN_PARTITION ? undefined : partition;
+      session = new ChromiumSession(name, openKeeper, this.options.log);
+      this.#sessions.set(partition, session);
+    }
+    return session;
   }
 
   setMenu(): void {}
 
+  get #main(): ShellWindow {
+    if (!this.#mainShell) throw new Error('The host has not started');
+    return this.#mainShell;
+  }
+
   async #openIn(shell: ShellWindow, options: WindowOptions): Promise<ChromiumWindow> {
     const page = await this.#createPage(shell, options);
-    await page.frame.fill();
-    const window = new ChromiumWindow(shell, page);
+    const window = new ChromiumWindow(shell, page, this.#report);
+    window.setTitle(options.title);
+    await Promise.all([window.resize(options.width, options.height), page.frame.show(true)]);
     this.#windows.push(window);
     window.onClosed(() => {
       if (this.windows().length === 0) this.life.allWindowsClosed.emit();
@@ -118,19 +153,32 @@ export class ChromiumHost implements Host {
   }
 
   async #createPage(shell: ShellWindow, options: PageOptions): Promise<ChromiumPage> {
+    const { appDir, log } = this.options;
+    const session = this.session(options.partition);
     const frame = await shell.addFrame(options.partition ?? MAIN_PARTITION);
     const page = new ChromiumPage(frame, options, {
-      appDir: this.options.appDir,
+      appDir,
       channels: this.channels,
-      session: this.session(options.partition),
-      pageScript: (name) => this.#pageScript(name),
-      log: this.options.log,
+      session,
+      parcels: this.#parcels,
+      pageScript: (name) => readFile(join(this.options.pageScriptsDir, `${name}.js`), 'utf8'),
+      openChild: (opener, address, script) => this.#report(this.#openChild(opener, address, script)),
+      log,
     });
     await page.start();
     return page;
   }
 
-  #pageScript(name: PageScriptName): Promise<string> {
-    return readFile(join(this.options.pageScriptsDir, `${name}.js`), 'utf8');
+  async #openChild(opener: PageOptions, address: string, script: PageScriptName | undefined): Promise<void> {
+    const { script: _, ...inherited } = opener;
+    const window = await this.openWindow({ ...inherited, ...(script && { script }), ...CHILD_WINDOW });
+    await window.page.load(address);
   }
+
+  /** Takes note of work that nobody waits for. What is asked of a window that has closed is no failure. */
+  readonly #report = (work: Promise<unknown>): void => {
+    work.catch((error: unknown) => {
+      if (!(error instanceof TargetGone)) this.options.log(`The window failed: ${error}`);
+    });
+  };
 }

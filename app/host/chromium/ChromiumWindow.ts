@@ -1,11 +1,19 @@
+import type { Protocol } from 'devtools-protocol';
 import type { HostView, HostWindow, Unsubscribe } from '../index.ts';
+import { ChromiumView } from './ChromiumView.ts';
 import type { ChromiumPage } from './page/ChromiumPage.ts';
 import type { ShellWindow } from './shell/ShellWindow.ts';
 
 export class ChromiumWindow implements HostWindow {
+  #title = '';
+  #progress = '';
+  #view: ChromiumView | undefined;
+
   constructor(
-    readonly shell: ShellWindow,
+    private readonly shell: ShellWindow,
     readonly page: ChromiumPage,
+    /** Nobody waits for what is done to a window; a failure is told to the log. */
+    private readonly report: (work: Promise<unknown>) => void,
   ) {}
 
   get destroyed(): boolean {
@@ -22,16 +30,46 @@ export class ChromiumWindow implements HostWindow {
   }
 
   setTitle(title: string): void {
-    void title;
+    this.#title = title;
+    this.#showTitle();
   }
-  bringToFront(): void {}
-  setFullScreen(): void {}
-  setProgress(): void {}
-  attachView(_view: HostView): void {}
-  detachView(_view: HostView): void {}
+
+  bringToFront(): void {
+    this.#do(async () => {
+      const { windowState } = await this.#bounds();
+      if (windowState === 'minimized') await this.#setBounds({ windowState: 'normal' });
+      await this.shell.target.send('Page.bringToFront');
+    });
+  }
+
+  setFullScreen(on: boolean): void {
+    this.#do(() => this.#setBounds({ windowState: on ? 'fullscreen' : 'normal' }));
+  }
+
+  /** The browser has no progress on the taskbar for us: it is told in the title, which the taskbar shows. */
+  setProgress(progress: number | 'indeterminate' | null, state: 'normal' | 'error' = 'normal'): void {
+    const told = typeof progress === 'number' ? `${Math.round(progress * 100)} %` : '…';
+    this.#progress = progress === null ? '' : `${state === 'error' ? '⚠ ' : ''}${told} – `;
+    this.#showTitle();
+  }
+
+  attachView(view: HostView): void {
+    if (!(view instanceof ChromiumView) || view.page.frame.window !== this.shell) {
+      throw new Error('A view can be attached to the main window only');
+    }
+    if (this.#view !== view) this.#view?.show(false);
+    this.#view = view;
+    view.show(true);
+  }
+
+  detachView(view: HostView): void {
+    if (this.#view !== view) return;
+    this.#view.show(false);
+    this.#view = undefined;
+  }
 
   onResize(listener: () => void): Unsubscribe {
-    return this.shell.onStateChanged(listener);
+    return this.shell.onResized(listener);
   }
 
   onClosed(listener: () => void): Unsubscribe {
@@ -39,6 +77,32 @@ export class ChromiumWindow implements HostWindow {
   }
 
   async close(): Promise<void> {
+    if (this.destroyed) return;
+    const closed = new Promise<void>((resolve) => this.shell.onClosed(resolve));
     await this.shell.target.send('Page.close');
+    await closed;
+  }
+
+  /** Size of the whole window, its frame included. */
+  resize(width: number, height: number): Promise<unknown> {
+    return this.#setBounds({ width, height });
+  }
+
+  #showTitle(): void {
+    this.#do(() => this.shell.call('setTitle', this.#progress + this.#title));
+  }
+
+  #do(work: () => Promise<unknown>): void {
+    if (!this.destroyed) this.report(work());
+  }
+
+  async #bounds(): Promise<Protocol.Browser.Bounds> {
+    return (await this.shell.target.send('Browser.getWindowForTarget', {})).bounds;
+  }
+
+  async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
+    const { target } = this.shell;
+    const { windowId } = await target.send('Browser.getWindowForTarget', {});
+    await target.send('Browser.setWindowBounds', { windowId, bounds });
   }
 }

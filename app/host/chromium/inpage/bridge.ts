@@ -12,20 +12,25 @@ export interface PageInterface {
 
 /** What the host calls in the page. */
 export interface PageReceiver {
-  answer(id: number, ok: boolean, text: string): void;
-  push(channel: string, text: string): void;
+  /**
+   * An answer, a failure or a push. With a delivery number its large values come in the file of that number, in
+   * the given sizes; the text too when it is not given here.
+   */
+  receive(kind: Delivery, subject: number | string, text: string, sizes: number[], delivery: number): unknown;
+  /** An empty file field, into which the browser puts a file of this computer. */
+  fileField(delivery: number): PageInput;
   /** A file whose path the page asked for. */
-  heldFile(id: number, index: number): PageFile;
-  /** An input element that the browser can put a file of this computer into. */
-  fileInput(id: number): PageInput;
+  heldFile(request: number, index: number): PageFile;
 }
+
+export type Delivery = 'answer' | 'failure' | 'push';
 
 export interface Bridge {
   readonly hostPage: PageInterface;
   readonly receiver: PageReceiver;
   /** Asks the host for the paths of files that the browser handed to the page. */
-  learnPaths(files: readonly PageFile[]): Promise<unknown>;
-  /** A file of this computer, read by the browser itself when it is used; null when there is none. */
+  learnPaths(files: readonly PageFile[]): Promise<void>;
+  /** A file of this computer, which the browser reads when it is used; null when there is none. */
   openLocalFile(address: string): Promise<PageFile | null>;
 }
 
@@ -39,29 +44,66 @@ export function createBridge(
   given: Readonly<Record<string, string>>,
   makeWire: typeof createWire,
 ): Bridge {
-  const { encode, decode } = {
+  const { document, TextDecoder, Uint8Array: Bytes } = page;
+  const base64 = {
     encode: (bytes: Uint8Array) => (bytes as Uint8Array & { toBase64(): string }).toBase64(),
-    decode: (text: string) => page.Uint8Array.fromBase64(text),
+    decode: (text: string) => Bytes.fromBase64(text),
   };
-  const wire = makeWire({ encode, decode });
+  const wire = makeWire(base64, Number.POSITIVE_INFINITY);
   const waiting = new Map<number, { resolve(value: unknown): void; reject(reason: Error): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
-  const held = new Map<number, readonly PageFile[]>();
-  const inputs = new Map<number, PageInput>();
+  const heldFiles = new Map<number, readonly PageFile[]>();
+  const fileFields = new Map<number, PageInput>();
   const paths = new WeakMap<PageFile, string>();
-  let lastId = 0;
+  let lastRequest = 0;
 
-  function ask(kind: string, subject: string, content: string): { id: number; answer: Promise<unknown> } {
-    const id = ++lastId;
-    const answer = new Promise((resolve, reject) => waiting.set(id, { resolve, reject }));
-    toHost(`${kind}\n${id}\n${subject}\n${content}`);
-    return { id, answer };
+  function ask(kind: string, subject: string, content: string, files?: readonly PageFile[]): Promise<unknown> {
+    const request = ++lastRequest;
+    if (files) heldFiles.set(request, files);
+    return new Promise((resolve, reject) => {
+      waiting.set(request, { resolve, reject });
+      toHost(`${kind}\n${request}\n${subject}\n${content}`);
+    });
+  }
+
+  function takeFile(delivery: number): PageFile | undefined {
+    const field = fileFields.get(delivery);
+    fileFields.delete(delivery);
+    return field?.files?.[0];
+  }
+
+  async function receiveWithFile(
+    kind: Delivery,
+    subject: number | string,
+    text: string,
+    sizes: number[],
+    delivery: number,
+  ): Promise<void> {
+    const content = new Bytes(await takeFile(delivery)!.arrayBuffer());
+    let end = 0;
+    const parts = sizes.map((size) => content.subarray(end, (end += size)));
+    accept(kind, subject, text || new TextDecoder().decode(parts.pop()!), parts);
+  }
+
+  function accept(kind: Delivery, subject: number | string, text: string, parts: Uint8Array[]): void {
+    if (kind === 'push') {
+      for (const listener of [...(listeners.get(subject as string) ?? [])]) {
+        // Called by itself, so that one that fails keeps no other from hearing; the page reports it as its own error.
+        Promise.resolve(wire.unpack(text, parts)).then(listener);
+      }
+      return;
+    }
+    const request = waiting.get(subject as number);
+    waiting.delete(subject as number);
+    heldFiles.delete(subject as number);
+    if (kind === 'answer') request?.resolve(wire.unpack(text, parts));
+    else request?.reject(new Error(text));
   }
 
   return {
     hostPage: {
-      invoke: async (channel, ...args) => ask('invoke', `${channel}`, wire.pack(args)).answer,
-      send: (channel, payload) => toHost(`send\n0\n${channel}\n${wire.pack(payload)}`),
+      invoke: async (channel, ...args) => ask('invoke', `${channel}`, wire.pack(args).text),
+      send: (channel, payload) => toHost(`send\n0\n${channel}\n${wire.pack(payload).text}`),
       on: (channel, listener) => {
         let ofChannel = listeners.get(channel);
         if (!ofChannel) listeners.set(channel, (ofChannel = new Set()));
@@ -74,36 +116,25 @@ export function createBridge(
       argument: (name) => (Object.hasOwn(given, name) ? `${given[name]}` : ''),
     },
     receiver: {
-      answer: (id, ok, text) => {
-        const request = waiting.get(id);
-        waiting.delete(id);
-        if (ok) request?.resolve(wire.unpack(text));
-        else request?.reject(new Error(text));
+      receive: (kind, subject, text, sizes, delivery) =>
+        delivery ? receiveWithFile(kind, subject, text, sizes, delivery) : accept(kind, subject, text, []),
+      fileField: (delivery) => {
+        const field = document.createElement('input') as PageInput;
+        field.type = 'file';
+        fileFields.set(delivery, field);
+        return field;
       },
-      push: (channel, text) => {
-        for (const listener of [...(listeners.get(channel) ?? [])]) {
-          // A listener that fails must not keep the others from hearing; the page reports it as its own error.
-          Promise.resolve(wire.unpack(text)).then(listener);
-        }
-      },
-      heldFile: (id, index) => held.get(id)![index]!,
-      fileInput: (id) => inputs.get(id)!,
+      heldFile: (request, index) => heldFiles.get(request)![index]!,
     },
     learnPaths: async (files) => {
-      const { id, answer } = ask('paths', `${files.length}`, '');
-      held.set(id, files);
-      const found = (await answer.finally(() => held.delete(id))) as string[];
+      const found = (await ask('paths', `${files.length}`, '', files)) as string[];
       files.forEach((file, index) => {
         paths.set(file, found[index] ?? '');
       });
     },
     openLocalFile: async (address) => {
-      const { id, answer } = ask('file', '', address);
-      const input = (page.document as unknown as { createElement(name: string): PageInput }).createElement('input');
-      (input as { type: string }).type = 'file';
-      inputs.set(id, input);
-      const found = await answer.finally(() => inputs.delete(id));
-      return found ? (input.files?.[0] ?? null) : null;
+      const delivery = (await ask('file', '', address)) as number | null;
+      return delivery ? (takeFile(delivery) ?? null) : null;
     },
   };
 }

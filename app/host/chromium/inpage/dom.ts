@@ -3,20 +3,19 @@
  * side, so they are named here.
  */
 
-export interface PageGlobals {
+export interface PageGlobals extends PageTarget {
   readonly location: { readonly href: string; readonly origin: string };
   readonly top: unknown;
-  readonly document: PageTarget;
+  readonly document: PageTarget & { createElement(name: string): unknown };
   readonly console: { debug(value: unknown): void };
-  addEventListener: PageTarget['addEventListener'];
-  open: (...args: unknown[]) => unknown;
   fetch: (request: unknown, options?: unknown) => Promise<unknown>;
   readonly DataTransfer: new () => PageTransfer;
   readonly DragEvent: new (type: string, options: object) => PageEvent;
   readonly Event: new (type: string, options: object) => PageEvent;
   readonly Request: new (request: unknown, options?: unknown) => PageRequest;
-  readonly Response: new (body: unknown, options: object) => unknown;
-  readonly HTMLInputElement: { readonly prototype: PageInput };
+  readonly Response: new (body: unknown, options: object) => object;
+  readonly HTMLElement: { readonly prototype: { click(this: PageInput): void } };
+  readonly TextDecoder: typeof TextDecoder;
   readonly Uint8Array: Uint8ArrayConstructor & { fromBase64(text: string): Uint8Array };
 }
 
@@ -26,8 +25,9 @@ export interface PageTarget {
 }
 
 export interface PageEvent {
+  readonly type: string;
   readonly isTrusted: boolean;
-  readonly target: unknown;
+  readonly target: PageTarget;
   readonly dataTransfer?: PageTransfer | null;
   preventDefault(): void;
   stopImmediatePropagation(): void;
@@ -36,20 +36,21 @@ export interface PageEvent {
 export interface PageTransfer {
   readonly files: ArrayLike<PageFile>;
   readonly items: { add(file: PageFile): void };
+  dropEffect: string;
 }
 
 export interface PageFile {
   readonly name: string;
   readonly size: number;
   readonly type: string;
-  slice(start: number, end: number): unknown;
+  arrayBuffer(): Promise<ArrayBuffer>;
+  slice(start: number, end: number, type: string): PageFile;
 }
 
 export interface PageInput extends PageTarget {
-  readonly type: string;
+  type: string;
   readonly isConnected: boolean;
   readonly files: ArrayLike<PageFile> | null;
-  click(): void;
 }
 
 export interface PageRequest {

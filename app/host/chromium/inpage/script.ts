@@ -1,4 +1,7 @@
+import { APP_ORIGIN, localFileAddress } from '../../../shared/address.ts';
 import { createBridge } from './bridge.ts';
+import { learnPathsFirst } from './files.ts';
+import { fetchLocalFilesDirectly } from './localFetch.ts';
 import { createWire } from './wire.ts';
 
 export interface PageScript {
@@ -14,18 +17,23 @@ export interface PageScript {
  * closure: the page finds neither it nor `hostPage`, and frames within the page get nothing at all.
  */
 export function pageScriptSource(script: PageScript): string {
-  const bridge = `(${createBridge})(page, toHost, ${JSON.stringify(script.arguments)}, ${createWire})`;
-  return `(() => {
-  const page = globalThis;
-  const hostPage = (() => {
-    ${namingHelpers(bridge)}
+  const preparation = `
     const toHost = page[${JSON.stringify(script.binding)}];
     delete page[${JSON.stringify(script.binding)}];
     if (!toHost || page.top !== page) return null;
-    const bridge = ${bridge};
+    const bridge = (${createBridge})(page, toHost, ${JSON.stringify(script.arguments)}, ${createWire});
     // The one way to hand the host an object of the page: it reads what is written to the console.
     page.console.debug(bridge.receiver);
-    return bridge.hostPage;
+    if (page.location.origin === ${JSON.stringify(APP_ORIGIN)}) {
+      (${learnPathsFirst})(page, bridge.learnPaths);
+      (${fetchLocalFilesDirectly})(page, ${JSON.stringify(localFileAddress(''))}, bridge.openLocalFile);
+    }
+    return bridge.hostPage;`;
+  return `(() => {
+  const page = globalThis;
+  const hostPage = (() => {
+    ${namingHelpers(preparation)}
+    ${preparation}
   })();
   if (!hostPage) return;
   (() => {

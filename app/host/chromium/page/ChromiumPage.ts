@@ -1,27 +1,32 @@
 import { APP_ORIGIN, originOf } from '../../../shared/address.ts';
-import type { HostPage, HostSession, PageOptions, Unsubscribe, WindowOpenDecision } from '../../index.ts';
+import type { HostPage, PageOptions, PageScriptName, Unsubscribe, WindowOpenDecision } from '../../index.ts';
 import type { Channels } from '../Channels.ts';
 import { Listeners } from '../Listeners.ts';
-import { TargetGone } from '../protocol/Connection.ts';
+import { type Target, TargetGone } from '../protocol/Connection.ts';
+import type { ChromiumSession, SessionPage } from '../session/ChromiumSession.ts';
 import type { ShellFrame } from '../shell/ShellWindow.ts';
 import { PageLink } from './PageLink.ts';
-import { Requests, type ResponseRewrite } from './Requests.ts';
+import type { Parcels } from './Parcels.ts';
+import { Requests } from './Requests.ts';
 
 export interface PageContext {
   readonly appDir: string;
   readonly channels: Channels;
-  readonly session: HostSession & { readonly responseRewrite?: ResponseRewrite | undefined };
-  pageScript(name: NonNullable<PageOptions['script']>): Promise<string>;
+  readonly session: ChromiumSession;
+  readonly parcels: Parcels;
+  pageScript(name: PageScriptName): Promise<string>;
+  /** A page may open a window of its own. */
+  openChild(opener: PageOptions, address: string, script: PageScriptName | undefined): void;
   log(message: string): void;
 }
 
 let lastId = 0;
 
 /** A page in a controlled frame. */
-export class ChromiumPage implements HostPage {
+export class ChromiumPage implements HostPage, SessionPage {
   readonly id = ++lastId;
   url = '';
-  readonly session: HostSession;
+  readonly session: ChromiumSession;
   readonly #link: PageLink;
   readonly #requests: Requests;
   readonly #loaded = new Listeners<[]>();
@@ -45,25 +50,32 @@ export class ChromiumPage implements HostPage {
     this.#link = new PageLink(target, {
       request: (source, channel, args) => context.channels.request({ page: this, ...source }, channel, args),
       message: (source, channel, payload) => context.channels.message({ page: this, ...source }, channel, payload),
+      parcels: context.parcels,
+      log: context.log,
     });
     this.#requests = new Requests(target.id, {
       appDir: context.appDir,
       ownFilesFor: (frameId, isDocument) => this.#maySeeOwnFiles(frameId, isDocument),
       mayNavigate: (address) => address === this.#loading || this.#navigationRule(address, this.url),
-      responseRewrite: context.session.responseRewrite,
+      responseRewrite: () => context.session.responseRewrite,
       log: context.log,
     });
     this.#follow();
   }
 
   get destroyed(): boolean {
-    return this.frame.target.gone;
+    return this.target.gone;
+  }
+
+  get target(): Target {
+    return this.frame.target;
   }
 
   /** Prepares the frame before anything is loaded in it. */
   async start(): Promise<void> {
-    const { target } = this.frame;
-    const { script, userAgent, arguments: given = {} } = this.options;
+    const { target } = this;
+    const { script, arguments: given = {} } = this.options;
+    const userAgent = this.options.userAgent ?? this.session.userAgent;
     const source = script && (await this.context.pageScript(script));
     await Promise.all([
       target.send('Page.enable'),
@@ -73,10 +85,20 @@ export class ChromiumPage implements HostPage {
       ...(userAgent ? [target.send('Emulation.setUserAgentOverride', { userAgent })] : []),
       ...(source ? this.#link.install(source, given) : []),
     ]);
+    this.session.addPage(this);
+  }
+
+  async setUserAgent(userAgent: string): Promise<void> {
+    if (this.options.userAgent) return;
+    await this.target.send('Emulation.setUserAgentOverride', { userAgent });
+  }
+
+  async updateRequests(): Promise<void> {
+    await this.#requests.update(this.target);
   }
 
   async load(address: string): Promise<void> {
-    const { target } = this.frame;
+    const { target } = this;
     this.#loading = address;
     let ended: Unsubscribe[] = [];
     try {
@@ -105,7 +127,7 @@ export class ChromiumPage implements HostPage {
 
   async reload(options: { ignoreCache?: boolean } = {}): Promise<void> {
     this.#loading = this.url;
-    await this.frame.target.send('Page.reload', { ignoreCache: options.ignoreCache ?? false });
+    await this.target.send('Page.reload', { ignoreCache: options.ignoreCache ?? false });
   }
 
   send(channel: string, payload: unknown): void {
@@ -119,7 +141,7 @@ export class ChromiumPage implements HostPage {
   }
 
   async runScript(script: string): Promise<unknown> {
-    const { result, exceptionDetails } = await this.frame.target.send('Runtime.evaluate', {
+    const { result, exceptionDetails } = await this.target.send('Runtime.evaluate', {
       expression: script,
       awaitPromise: true,
       returnByValue: true,
@@ -158,7 +180,7 @@ export class ChromiumPage implements HostPage {
   }
 
   #follow(): void {
-    const { target } = this.frame;
+    const { target } = this;
     target.on('Page.frameNavigated', ({ frame }) => {
       if (originOf(frame.url) !== APP_ORIGIN) this.#ownFrames.delete(frame.id);
       if (frame.id === target.id) this.url = frame.url + (frame.urlFragment ?? '');
@@ -176,12 +198,18 @@ export class ChromiumPage implements HostPage {
       if (frameId === target.id) this.#stoppedLoading.emit();
     });
     target.onGone(() => this.#destroyed.emit());
-    this.frame.newWindow.add((address) => void this.#windowOpenRule(address));
+    target.on('Page.downloadWillBegin', ({ url, suggestedFilename }) => {
+      this.session.downloads.emit({ address: url, fileName: suggestedFilename });
+    });
+    this.frame.newWindow.add((address) => {
+      const decision = this.#windowOpenRule(address);
+      if (decision.action === 'child') this.context.openChild(this.options, address, decision.script);
+    });
   }
 
   /** Own files are for own pages, and those open only where the application loads them, never by a link. */
   #maySeeOwnFiles(frameId: string, isDocument: boolean): boolean {
-    const ofOwnPage = this.#ownFrames.has(frameId) || (isDocument && this.#ownFrames.has(this.frame.target.id));
+    const ofOwnPage = this.#ownFrames.has(frameId) || (isDocument && this.#ownFrames.has(this.target.id));
     const loadedByUs = isDocument && this.#loading !== null && originOf(this.#loading) === APP_ORIGIN;
     if (!ofOwnPage && !loadedByUs) return false;
     if (isDocument) this.#ownFrames.add(frameId);

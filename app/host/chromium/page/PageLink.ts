@@ -1,14 +1,23 @@
 import { randomBytes } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
-import type { PageReceiver } from '../inpage/bridge.ts';
+import { APP_ORIGIN, localFilePath } from '../../../shared/address.ts';
+import type { Delivery, PageReceiver } from '../inpage/bridge.ts';
 import { pageScriptSource } from '../inpage/script.ts';
-import { createWire } from '../inpage/wire.ts';
-import type { Target } from '../protocol/Connection.ts';
+import { createWire, type Packed } from '../inpage/wire.ts';
+import { CommandFailed, type Target, TargetGone } from '../protocol/Connection.ts';
+import type { Parcels } from './Parcels.ts';
 
-const wire = createWire({
-  encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
-  decode: (text) => new Uint8Array(Buffer.from(text, 'base64')),
-});
+/** Larger values reach the page as a file: through the pipe they would take several times as long. */
+const LARGEST_IN_TEXT = 64 * 1024;
+const LONGEST_TEXT = 4 * 1024 * 1024;
+
+const wire = createWire(
+  {
+    encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
+    decode: (text) => new Uint8Array(Buffer.from(text, 'base64')),
+  },
+  LARGEST_IN_TEXT,
+);
 
 /** Where a message came from, as the browser knows it. */
 export interface Source {
@@ -16,21 +25,29 @@ export interface Source {
   readonly isMainFrame: boolean;
 }
 
-export interface LinkEvents {
+export interface LinkOptions {
   request(source: Source, channel: string, args: unknown[]): Promise<unknown>;
   message(source: Source, channel: string, payload: unknown): void;
+  log(message: string): void;
+  readonly parcels: Parcels;
+}
+
+/** The document that runs now, and the way to its receiver. */
+interface Receiver {
+  readonly context: number;
+  readonly handle: Promise<string>;
 }
 
 /** The host's end of the channels to one page. The page's end is in `inpage/bridge.ts`. */
 export class PageLink {
   readonly #binding = `host${randomBytes(16).toString('hex')}`;
   readonly #contexts = new Map<number, Source>();
-  /** The page's receiver and the document it belongs to. */
-  #receiver: { context: number; handle: Promise<string> } | undefined;
+  #receiver: Receiver | undefined;
+  #lastDelivery = 0;
 
   constructor(
     private readonly target: Target,
-    private readonly events: LinkEvents,
+    private readonly options: LinkOptions,
   ) {
     target.on('Runtime.executionContextCreated', ({ context }) => {
       const { frameId } = context.auxData as { frameId?: string };
@@ -55,7 +72,7 @@ export class PageLink {
   }
 
   push(channel: string, payload: unknown): void {
-    this.#callReceiver('push', channel, wire.pack(payload));
+    void this.#deliver(this.#receiver, 'push', channel, wire.pack(payload));
   }
 
   #forget(context: number): void {
@@ -82,43 +99,103 @@ export class PageLink {
   async #hear({ name, payload, executionContextId }: Protocol.Runtime.BindingCalledEvent): Promise<void> {
     const source = this.#contexts.get(executionContextId);
     if (name !== this.#binding || !source) return;
-    const [kind, id, channel, content] = splitMessage(payload);
-    if (kind === 'send') return this.events.message(source, channel, wire.unpack(content));
     const receiver = this.#receiver;
+    const { kind, request, subject, content } = readMessage(payload);
+    if (kind === 'send') return this.options.message(source, subject, wire.unpack(content));
     try {
-      const answer = await this.events.request(source, channel, wire.unpack(content) as unknown[]);
-      this.#call(receiver, 'answer', id, true, wire.pack(answer));
+      const answer = await this.#answer(receiver, source, { kind, request, subject, content });
+      await this.#deliver(receiver, 'answer', request, wire.pack(answer));
     } catch (error) {
-      this.#call(receiver, 'answer', id, false, error instanceof Error ? error.message : String(error));
+      const text = error instanceof Error ? error.message : String(error);
+      await this.#deliver(receiver, 'failure', request, { text, parts: [] });
     }
   }
 
-  #callReceiver(method: keyof PageReceiver, ...args: unknown[]): void {
-    this.#call(this.#receiver, method, ...args);
+  #answer(receiver: Receiver | undefined, source: Source, message: PageMessage): Promise<unknown> {
+    const { kind, request, subject, content } = message;
+    if (kind === 'invoke') return this.options.request(source, subject, wire.unpack(content) as unknown[]);
+    if (source.origin !== APP_ORIGIN) throw new Error('Only the application’s own pages may know of local files');
+    if (kind === 'paths') return this.#pathsOf(receiver, request, Number(subject));
+    return this.#openFile(receiver, content);
   }
 
-  #call(receiver: { handle: Promise<string> } | undefined, method: keyof PageReceiver, ...args: unknown[]): void {
-    receiver?.handle
-      .then((objectId) =>
-        this.target.send('Runtime.callFunctionOn', {
-          objectId,
-          functionDeclaration: `function (...args) { this.${method}(...args); }`,
-          arguments: args.map((value) => ({ value })),
-        }),
-      )
-      // The document that asked is gone, and nobody waits for the answer any more.
-      .catch(() => undefined);
+  async #pathsOf(receiver: Receiver | undefined, request: number, count: number): Promise<string[]> {
+    return Promise.all(
+      Array.from({ length: count }, async (_, index) => {
+        const objectId = await this.#call(receiver, 'heldFile', request, index);
+        return (await this.target.send('DOM.getFileInfo', { objectId })).path;
+      }),
+    );
+  }
+
+  async #openFile(receiver: Receiver | undefined, address: string): Promise<number | null> {
+    const path = localFilePath(address);
+    if (path === null || !(await this.options.parcels.isFile(path))) return null;
+    return this.#handOver(receiver, path);
+  }
+
+  /** Puts a file of this computer into a field of the page, where the page finds it under the answered number. */
+  async #handOver(receiver: Receiver | undefined, path: string): Promise<number> {
+    const delivery = ++this.#lastDelivery;
+    const objectId = await this.#call(receiver, 'fileField', delivery);
+    await this.target.send('DOM.setFileInputFiles', { files: [path], objectId });
+    return delivery;
+  }
+
+  async #deliver(
+    receiver: Receiver | undefined,
+    kind: Delivery,
+    subject: number | string,
+    { text, parts }: Packed,
+  ): Promise<void> {
+    try {
+      if (parts.length === 0 && text.length <= LONGEST_TEXT) {
+        await this.#call(receiver, 'receive', kind, subject, text, [], 0);
+        return;
+      }
+      const isLong = text.length > LONGEST_TEXT;
+      const content = isLong ? [...parts, Buffer.from(text)] : parts;
+      const sizes = content.map(({ length }) => length);
+      await this.options.parcels.lend(content, async (path) => {
+        const delivery = await this.#handOver(receiver, path);
+        await this.#call(receiver, 'receive', kind, subject, isLong ? '' : text, sizes, delivery);
+      });
+    } catch (error) {
+      // The document that asked or listened has gone, and nobody waits for this any more.
+      if (error instanceof TargetGone || error instanceof CommandFailed) return;
+      this.options.log(`A page could not be told of ${subject}: ${error}`);
+    }
+  }
+
+  /** Calls the page's receiver, and answers the handle of an object that it returned. */
+  async #call(receiver: Receiver | undefined, method: keyof PageReceiver, ...args: unknown[]): Promise<string> {
+    if (!receiver) throw new TargetGone('The page has no receiver');
+    const { result, exceptionDetails } = await this.target.send('Runtime.callFunctionOn', {
+      objectId: await receiver.handle,
+      functionDeclaration: `function (...args) { return this.${method}(...args); }`,
+      arguments: args.map((value) => ({ value })),
+      awaitPromise: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.objectId ?? '';
   }
 }
 
-function splitMessage(message: string): [kind: string, id: number, channel: string, content: string] {
-  const afterKind = message.indexOf('\n');
-  const afterId = message.indexOf('\n', afterKind + 1);
-  const afterChannel = message.indexOf('\n', afterId + 1);
-  return [
-    message.slice(0, afterKind),
-    Number(message.slice(afterKind + 1, afterId)),
-    message.slice(afterId + 1, afterChannel),
-    message.slice(afterChannel + 1),
-  ];
+interface PageMessage {
+  readonly kind: string;
+  readonly request: number;
+  readonly subject: string;
+  readonly content: string;
+}
+
+function readMessage(message: string): PageMessage {
+  const kindEnd = message.indexOf('\n');
+  const requestEnd = message.indexOf('\n', kindEnd + 1);
+  const subjectEnd = message.indexOf('\n', requestEnd + 1);
+  return {
+    kind: message.slice(0, kindEnd),
+    request: Number(message.slice(kindEnd + 1, requestEnd)),
+    subject: message.slice(requestEnd + 1, subjectEnd),
+    content: message.slice(subjectEnd + 1),
+  };
 }

@@ -17,7 +17,7 @@ export interface RequestRules {
   ownFilesFor(frameId: string, isDocument: boolean): boolean;
   /** Whether the page's main frame may load another document. */
   mayNavigate(address: string): boolean;
-  readonly responseRewrite: ResponseRewrite | undefined;
+  responseRewrite(): ResponseRewrite | undefined;
   log(message: string): void;
 }
 
@@ -45,7 +45,7 @@ export class Requests {
       { urlPattern: `${APP_ORIGIN}/*` },
       { urlPattern: '*', resourceType: 'Document' },
     ];
-    if (this.rules.responseRewrite) patterns.push({ urlPattern: '*', requestStage: 'Response' });
+    if (this.rules.responseRewrite()) patterns.push({ urlPattern: '*', requestStage: 'Response' });
     await target.send('Fetch.enable', { patterns });
   }
 
@@ -74,7 +74,7 @@ export class Requests {
 
   async #respond(target: Target, event: Paused): Promise<void> {
     const { requestId, responseStatusCode, responseHeaders } = event;
-    const rule = this.rules.responseRewrite;
+    const rule = this.rules.responseRewrite();
     if (!rule || !responseHeaders || !responseStatusCode || !rule.matches(event.request.url)) {
       return target.send('Fetch.continueResponse', { requestId });
     }

@@ -3,11 +3,7 @@ import { Listeners } from '../Listeners.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
 
 /** What the shell page tells. */
-type ShellMessage =
-  | { kind: 'ready' }
-  | ({ kind: 'state' } & ShellState)
-  | { kind: 'newWindow'; id: number; address: string }
-  | { kind: 'download'; id: number; address: string };
+type ShellMessage = ({ kind: 'state' } & ShellState) | { kind: 'newWindow'; id: number; address: string };
 
 export interface ShellState {
   readonly width: number;
@@ -21,7 +17,7 @@ let lastFrameId = 0;
 export class ShellWindow {
   state: ShellState = { width: 0, height: 0, focused: false };
   readonly #frames = new Map<number, ShellFrame>();
-  readonly #stateChanged = new Listeners<[]>();
+  readonly #resized = new Listeners<[]>();
 
   constructor(
     readonly target: Target,
@@ -57,8 +53,8 @@ export class ShellWindow {
     return frame;
   }
 
-  onStateChanged(listener: () => void): Unsubscribe {
-    return this.#stateChanged.add(listener);
+  onResized(listener: () => void): Unsubscribe {
+    return this.#resized.add(listener);
   }
 
   onClosed(listener: () => void): Unsubscribe {
@@ -76,12 +72,11 @@ export class ShellWindow {
 
   #hear(message: ShellMessage): void {
     if (message.kind === 'state') {
+      const { width, height } = this.state;
       this.state = message;
-      this.#stateChanged.emit();
-    } else if (message.kind === 'newWindow') {
+      if (width !== message.width || height !== message.height) this.#resized.emit();
+    } else {
       this.#frames.get(message.id)?.newWindow.emit(message.address);
-    } else if (message.kind === 'download') {
-      this.#frames.get(message.id)?.download.emit(message.address);
     }
   }
 }
@@ -90,7 +85,6 @@ export class ShellWindow {
 export class ShellFrame {
   /** The page wants to open a window; it never opens by itself. */
   readonly newWindow = new Listeners<[address: string]>();
-  readonly download = new Listeners<[address: string]>();
 
   constructor(
     readonly window: ShellWindow,
@@ -98,12 +92,17 @@ export class ShellFrame {
     readonly target: Target,
   ) {}
 
-  fill(): Promise<unknown> {
-    return this.window.call('place', this.id, { fill: true });
-  }
-
+  /** Without bounds the frame fills the window. */
   place(bounds: Rectangle | null): Promise<unknown> {
     return this.window.call('place', this.id, bounds);
+  }
+
+  show(visible: boolean): Promise<unknown> {
+    return this.window.call('show', this.id, visible);
+  }
+
+  zoom(factor: number): Promise<unknown> {
+    return this.window.call('zoom', this.id, factor);
   }
 
   async remove(): Promise<void> {

@@ -26,14 +26,14 @@ export const shellDocument = `<!doctype html>
 <title>Moxtrel Bridge</title>
 <style>
   html, body { margin: 0; height: 100%; overflow: hidden; background: ${BACKGROUND}; }
-  controlledframe { position: absolute; border: 0; }
+  controlledframe { position: absolute; border: 0; inset: 0; width: 100%; height: 100%; }
   /* A frame off the screen would stop painting; one that can't be seen goes on. */
-  controlledframe.hidden { opacity: 0; z-index: -1; pointer-events: none; }
+  controlledframe.hidden { opacity: 0; z-index: -1 !important; pointer-events: none; }
 </style>
 <script src="/shell.js"></script>
 `;
 
-/** What the host calls in the shell page, and what the shell page tells it through \`toHost\`. */
+/** What the host calls in the shell page, and what the shell page tells it through `toHost`. */
 export const shellScript = `'use strict';
 const frames = new Map();
 const tell = (kind, detail) => globalThis.toHost?.(JSON.stringify({ kind, ...detail }));
@@ -43,37 +43,42 @@ const shell = {
     const frame = document.createElement('controlledframe');
     frame.partition = partition;
     frame.src = 'about:blank';
-    frames.set(id, frame);
-    this.place(id, null);
+    frame.className = 'hidden';
     frame.addEventListener('newwindow', (event) => {
       event.preventDefault();
       event.window.discard();
       tell('newWindow', { id, address: event.targetUrl });
     });
     frame.addEventListener('permissionrequest', (event) => {
-      if (event.permission === 'fullscreen') event.request.allow();
+      // The host learns of a download once it has begun, and cancels it then.
+      if (event.permission === 'download' || event.permission === 'fullscreen') event.request.allow();
       else event.request.deny();
-      if (event.permission === 'download') tell('download', { id, address: event.request.url });
     });
+    frames.set(id, frame);
     document.body.append(frame);
   },
-  /** Without bounds the frame fills the window; null hides it, and it goes on running. */
+  /** Without bounds the frame fills the window. */
   place(id, bounds) {
-    const frame = frames.get(id);
-    frame.classList.toggle('hidden', bounds === null);
-    const place = bounds ?? frame.lastPlace ?? { fill: true };
-    frame.lastPlace = place;
-    frame.style.cssText = place.fill
-      ? 'left: 0; top: 0; width: 100%; height: 100%;'
-      : 'left: ' + place.x + 'px; top: ' + place.y + 'px; width: ' + place.width + 'px; height: ' + place.height + 'px;';
-    if (bounds) frame.style.zIndex = place.fill ? 0 : 1;
+    const { style } = frames.get(id);
+    style.zIndex = bounds ? 1 : 0;
+    style.left = (bounds?.x ?? 0) + 'px';
+    style.top = (bounds?.y ?? 0) + 'px';
+    style.width = bounds ? bounds.width + 'px' : '100%';
+    style.height = bounds ? bounds.height + 'px' : '100%';
   },
-  focus(id) {
-    frames.get(id).focus();
+  show(id, visible) {
+    frames.get(id).classList.toggle('hidden', !visible);
+    if (visible) frames.get(id).focus();
+  },
+  zoom(id, factor) {
+    frames.get(id).setZoom(factor);
   },
   remove(id) {
     frames.get(id)?.remove();
     frames.delete(id);
+  },
+  setTitle(title) {
+    document.title = title;
   },
   state() {
     return { width: innerWidth, height: innerHeight, focused: document.hasFocus() };
@@ -81,7 +86,5 @@ const shell = {
 };
 
 const tellState = () => tell('state', shell.state());
-addEventListener('resize', tellState);
-addEventListener('focus', tellState);
-addEventListener('blur', tellState);
+for (const event of ['resize', 'focus', 'blur']) addEventListener(event, tellState);
 `;
