@@ -38,7 +38,7 @@ test('each job of a batch is reported, whatever the files are', async () => {
   const { code, stdout } = (await run.catch((error) => error)) as { code: number; stdout: string };
 
   const messages = messagesIn(stdout).toSorted((a, b) => jobIndex(a) - jobIndex(b));
-  expect(code).toBe(1);
+  expect(code).toBeUndefined();
   expect(messages.map(({ ok }) => ok)).toEqual([false, false, ...Array(10).fill(true)]);
   expect(messages[1]?.error).toContain('ENOENT');
   expect(messages[11]).toMatchObject({ job_id: 'job 11', page_width_pt: 111, page_height_pt: 50 });

@@ -12,30 +12,33 @@ export type Command<Name extends EngineCommandName> = (
 
 /** Loaded when asked for, so that no command pays for the libraries of another. */
 const commands: { [Name in EngineCommandName]?: () => Promise<{ run: Command<Name> }> } = {
+  convert_pdf_svg_flatten: () => import('./commands/convert_pdf_svg_flatten.ts'),
   creating_sheet_nest_pdf: () => import('./commands/creating_sheet_nest_pdf.ts'),
+  extract_pdf_dims: () => import('./commands/extract_pdf_dims.ts'),
   pdf_thumb: () => import('./commands/pdf_thumb.ts'),
+  pdf_to_svg: () => import('./commands/pdf_to_svg.ts'),
+  simplify_path: () => import('./commands/simplify_path.ts'),
 };
 
-/** Answers the exit code: 0 done, 1 at least one result was a failure, 2 not a command of this program. */
+/**
+ * Answers the exit code: 0 done, 1 failed, 2 not a command of this program. A command that reports each of many
+ * files has done its work when some of them were no good.
+ */
 export async function runCommand(payload: unknown, send: Send): Promise<number> {
   const type = (payload as { type?: unknown } | null)?.type;
   if (!isCommandName(type)) {
     console.error(`not type '${type}'`);
     return 2;
   }
-  let exitCode = 0;
-  const report: Send = (message) => {
-    if (message.ok === false) exitCode = 1;
-    send(message);
-  };
   try {
     const { run } = (await commands[type]!()) as { run: Command<EngineCommandName> };
-    const result = await run(payload as EnginePayload, report);
-    if (result) report({ ok: true, ...result });
+    const result = await run(payload as EnginePayload, send);
+    if (result) send({ ok: true, ...(result as object) });
+    return 0;
   } catch (error) {
-    report({ ok: false, error: reasonOf(error) });
+    send({ ok: false, error: reasonOf(error) });
+    return 1;
   }
-  return exitCode;
 }
 
 function isCommandName(type: unknown): type is EngineCommandName {

@@ -2,6 +2,7 @@ import { type LayerSettings, layerSettingsOf } from './layers.ts';
 import * as mupdf from './mupdf.ts';
 import { ObjectCopier } from './ObjectCopier.ts';
 import type { PdfWriter } from './PdfWriter.ts';
+import { readContent } from './pageContent.ts';
 import type { PdfDictionary, Reference } from './values.ts';
 
 /** A page as a form that can be placed as often as needed; it fills the box from 0, 0 to its size, in points. */
@@ -59,21 +60,13 @@ export class PageCopier {
   }
 
   #copyContent(contents: mupdf.PDFObject, dictionary: PdfDictionary): Reference {
-    const streams = contents.isArray()
-      ? Array.from({ length: contents.length }, (_, i) => contents.get(i))
-      : [contents];
-    const [first] = streams;
-    if (streams.length === 1 && first?.isStream()) {
-      const encoding = {
-        Filter: this.#objects.copy(first.get('Filter')) ?? undefined,
-        DecodeParms: this.#objects.copy(first.get('DecodeParms')) ?? undefined,
-      };
-      return this.#writer.addRawStream({ ...dictionary, ...encoding }, first.readRawStream().asUint8Array());
-    }
-    // An operator may begin in one stream and end in the next, but no word is divided.
-    const lineEnd = Buffer.from('\n');
-    const parts = streams.filter((stream) => stream.isStream()).flatMap((stream) => [bytesOf(stream), lineEnd]);
-    return this.#writer.addStream(dictionary, Buffer.concat(parts));
+    const stream = contents.isArray() && contents.length === 1 ? contents.get(0) : contents;
+    if (!stream.isStream()) return this.#writer.addStream(dictionary, readContent(contents));
+    const encoding = {
+      Filter: this.#objects.copy(stream.get('Filter')) ?? undefined,
+      DecodeParms: this.#objects.copy(stream.get('DecodeParms')) ?? undefined,
+    };
+    return this.#writer.addRawStream({ ...dictionary, ...encoding }, stream.readRawStream().asUint8Array());
   }
 
   /** A page is blended by itself, before it meets what lies below it on the sheet. */
@@ -82,12 +75,4 @@ export class PageCopier {
     if (!group.isDictionary()) return undefined;
     return { ...(this.#objects.copy(group.resolve()) as PdfDictionary), I: true };
   }
-}
-
-/** A copy, since the library's memory moves when it grows. */
-function bytesOf(stream: mupdf.PDFObject): Uint8Array {
-  const buffer = stream.readStream();
-  const bytes = buffer.asUint8Array().slice();
-  buffer.destroy();
-  return bytes;
 }

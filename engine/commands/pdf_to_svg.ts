@@ -1,0 +1,33 @@
+import { existsSync } from 'node:fs';
+import type { CutLineSource } from '../../app/shared/engineCommands.ts';
+import { isCutFromPdf, jobsWithoutOutline } from '../hotfolder/queuedJobs.ts';
+import { JobThreads } from '../jobThreads.ts';
+import { type CutLineFault, type CutLineJob, makeCutLine } from '../outline/makeCutLine.ts';
+import { mupdfWasm } from '../pdf/mupdfWasm.ts';
+import type { Command } from '../runCommand.ts';
+
+const threads = new JobThreads<CutLineJob & { jobId: string }, CutLineSource | { fault: CutLineFault }>(
+  'cutLine.worker',
+  { mupdfWasm },
+);
+
+export const run: Command<'pdf_to_svg'> = async (payload, send) => {
+  if ('input' in payload) {
+    const answer = makeCutLine({ pdfPath: payload.input, outputPath: payload.output, search: payload });
+    if (typeof answer === 'object') throw new Error(answer.fault);
+    return { cutline_source: answer };
+  }
+  const fail = (jobId: string, error: CutLineFault) => send({ job_id: jobId, ok: false, error });
+  const jobs: (CutLineJob & { jobId: string })[] = [];
+  for (const job of jobsWithoutOutline(payload.hotfolder_dir).filter(isCutFromPdf)) {
+    if (existsSync(job.pdf)) jobs.push({ jobId: job.id, pdfPath: job.pdf, outputPath: job.cutLine, search: payload });
+    else fail(job.id, 'ERR_PDF_NOT_FOUND');
+  }
+  await threads.run(jobs, ({ jobId }, outcome) => {
+    if ('error' in outcome) fail(jobId, `ERR_CONVERSION_FAILED_IN_LAYER|${payload.layer}`);
+    else if (typeof outcome.value === 'object') fail(jobId, outcome.value.fault);
+    else send({ job_id: jobId, ok: true, cutline_source: outcome.value });
+  });
+  send({ job_id: 'complete', ok: true });
+  return undefined;
+};

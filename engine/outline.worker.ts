@@ -1,0 +1,4 @@
+import { serveJobs } from './jobThreads.ts';
+import { makeOutline } from './outline/makeOutline.ts';
+
+serveJobs(makeOutline);

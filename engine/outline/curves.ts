@@ -1,0 +1,98 @@
+import type { Matrix } from '../pdf/mupdf.ts';
+
+/** Where a line goes to, or the two handles and the end of a Bézier curve. */
+export type Piece = [x: number, y: number] | [x1: number, y1: number, x2: number, y2: number, x: number, y: number];
+
+/** Lines and Bézier curves drawn in one go. */
+export interface Curve {
+  start: [x: number, y: number];
+  pieces: Piece[];
+  closed: boolean;
+}
+
+export const endOf = (piece: Piece): [x: number, y: number] => [piece.at(-2)!, piece.at(-1)!];
+
+export function transformed({ start, pieces, closed }: Curve, [a, b, c, d, e, f]: Matrix): Curve {
+  const move = <Numbers extends number[]>(numbers: Numbers) =>
+    numbers.map((value, at) =>
+      at % 2 ? b * numbers[at - 1]! + d * value + f : a * value + c * numbers[at + 1]! + e,
+    ) as Numbers;
+  return { start: move(start), pieces: pieces.map(move), closed };
+}
+
+/**
+ * The closed curves among those given. Some programs draw every side of a shape by itself: what meets within
+ * `gap` is put together.
+ */
+export function closedCurves(curves: readonly Curve[], gap: number): Curve[] {
+  const closed = curves.filter((curve) => curve.closed);
+  const open = curves.filter((curve) => !curve.closed && curve.pieces.length);
+  const meet = (one: readonly number[], other: readonly number[]) =>
+    Math.hypot(one[0]! - other[0]!, one[1]! - other[1]!) <= gap;
+
+  for (let curve = open.pop(); curve; curve = open.pop()) {
+    let end = endOf(curve.pieces.at(-1)!);
+    while (!meet(end, curve.start)) {
+      const next = open.findIndex(({ start, pieces }) => meet(end, start) || meet(end, endOf(pieces.at(-1)!)));
+      if (next < 0) break;
+      const [found] = open.splice(next, 1) as [Curve];
+      const { start, pieces } = meet(end, found.start) ? found : reversed(found);
+      curve = { ...curve, pieces: [...curve.pieces, start, ...pieces] };
+      end = endOf(pieces.at(-1)!);
+    }
+    if (meet(end, curve.start)) closed.push({ ...curve, closed: true });
+  }
+  return closed;
+}
+
+function reversed({ start, pieces, closed }: Curve): Curve {
+  const ends = [start, ...pieces.map(endOf)];
+  return {
+    start: ends.at(-1)!,
+    pieces: pieces
+      .map((piece, index): Piece => {
+        const [x1, y1, x2, y2] = piece;
+        return piece.length === 2 ? ends[index]! : [x2!, y2!, x1, y1, ...ends[index]!];
+      })
+      .reverse(),
+    closed,
+  };
+}
+
+/** The curve as a ring of points x₀, y₀, x₁, y₁, …, each Bézier curve divided into `samples` lines. */
+export function toRing({ start, pieces }: Curve, samples: number): Float64Array {
+  const ring = [...start];
+  let [x0, y0] = start;
+  for (const piece of pieces) {
+    if (piece.length === 6) {
+      const [x1, y1, x2, y2, x3, y3] = piece;
+      for (let step = 1; step < samples; step++) {
+        const t = step / samples;
+        const s = 1 - t;
+        const [w0, w1, w2, w3] = [s * s * s, 3 * s * s * t, 3 * s * t * t, t * t * t] as const;
+        ring.push(w0 * x0 + w1 * x1 + w2 * x2 + w3 * x3, w0 * y0 + w1 * y1 + w2 * y2 + w3 * y3);
+      }
+    }
+    [x0, y0] = endOf(piece);
+    ring.push(x0, y0);
+  }
+  return Float64Array.from(ring);
+}
+
+/** How far a curve can lie from the lines into which `toRing` divides it. */
+export function deviationOf({ start, pieces }: Curve, samples: number): number {
+  let greatest = 0;
+  let [x0, y0] = start;
+  for (const piece of pieces) {
+    if (piece.length === 6) {
+      const [x1, y1, x2, y2, x3, y3] = piece;
+      const bend = Math.max(
+        Math.hypot(x0 - 2 * x1 + x2, y0 - 2 * y1 + y2),
+        Math.hypot(x1 - 2 * x2 + x3, y1 - 2 * y2 + y3),
+      );
+      greatest = Math.max(greatest, (6 * bend) / 8 / samples ** 2);
+    }
+    [x0, y0] = endOf(piece);
+  }
+  return greatest;
+}

@@ -1,0 +1,69 @@
+import type { CutLineSearch, CutLineSource } from '../../app/shared/engineCommands.ts';
+import { signedArea } from '../../app/shared/geometry/path.ts';
+import { writeWhole } from '../files.ts';
+import type * as mupdf from '../pdf/mupdf.ts';
+import { withPdf } from '../pdf/openPdf.ts';
+import { type Curve, closedCurves, toRing } from './curves.ts';
+import { readCutPaths } from './cutPaths.ts';
+import { readSilhouette } from './silhouette.ts';
+import { writeCutLine } from './svg.ts';
+
+export interface CutLineJob {
+  pdfPath: string;
+  outputPath: string;
+  search: CutLineSearch;
+}
+
+/** Why a part has no cut line, as the application's lists know it; the value after the bar is shown in the text. */
+export type CutLineFault =
+  | 'ERR_PDF_NOT_FOUND'
+  | `ERR_INVALID_PAGE_SIZE|${string}`
+  | `ERR_NO_PATH_IN_LAYER|${string}`
+  | `ERR_CONVERSION_FAILED_IN_LAYER|${string}`
+  | 'ERR_NO_PATHS'
+  | 'ERR_NO_CLOSED_CURVE'
+  | 'ERR_CUTLINE_NOT_FOUND'
+  | 'ERR_NO_VALID_PATHS';
+
+/** In points: what a plotter would not notice. */
+const GAP = 0.3;
+/** In square points. */
+const SMALLEST_AREA = 0.1;
+const DEFAULT_DPI = 300;
+
+/** Writes the cut line of a PDF's first page as an SVG. */
+export function makeCutLine({ pdfPath, outputPath, search }: CutLineJob): CutLineSource | { fault: CutLineFault } {
+  return withPdf(pdfPath, (pdf) => {
+    const page = pdf.loadPage(0) as mupdf.PDFPage;
+    try {
+      const [left, top, right, bottom] = page.getBounds();
+      const [width, height] = [right - left, bottom - top];
+      if (!(width > 0 && height > 0)) return { fault: `ERR_INVALID_PAGE_SIZE|${width}x${height}` };
+      const found = findCutLine(page, search);
+      if ('fault' in found) return found;
+      const drawing = { width, height, ratio: search.ratio, curves: found.curves };
+      writeWhole(outputPath, Buffer.from(writeCutLine(drawing, search.size)));
+      return found.source;
+    } finally {
+      page.destroy();
+    }
+  });
+}
+
+function findCutLine(
+  page: mupdf.PDFPage,
+  search: CutLineSearch,
+): { curves: Curve[]; source: CutLineSource } | { fault: CutLineFault } {
+  const names = search.layer.split(',');
+  const { curves, isThere } = readCutPaths(page, names);
+  if (!isThere) {
+    if (!search.fallback_image_area) return { fault: 'ERR_CUTLINE_NOT_FOUND' };
+    const silhouette = readSilhouette(page, search.image_area_dpi || DEFAULT_DPI);
+    return silhouette.length ? { curves: silhouette, source: 'image_area' } : { fault: 'ERR_NO_PATHS' };
+  }
+  if (!curves.length) return { fault: `ERR_NO_PATH_IN_LAYER|${search.layer}` };
+  const closed = closedCurves(curves, GAP);
+  if (!closed.length) return { fault: 'ERR_NO_CLOSED_CURVE' };
+  const areas = closed.filter((curve) => Math.abs(signedArea(toRing(curve, 8))) >= SMALLEST_AREA);
+  return areas.length ? { curves: areas, source: 'layer' } : { fault: 'ERR_NO_VALID_PATHS' };
+}

@@ -1,0 +1,61 @@
+import { offset, unite } from '../../app/shared/geometry/clipper.ts';
+import { type Path, signedArea } from '../../app/shared/geometry/path.ts';
+import { type Curve, deviationOf, toRing } from './curves.ts';
+import { simplifyRing } from './simplifyRing.ts';
+
+/** Lengths are in nesting units. */
+export interface OutlineRules {
+  /** Into how many lines a curve is divided. */
+  samples: number;
+  /** How far leaving out points may move the outline. */
+  tolerance: number;
+  /** How far it is grown, given how far the divided curves lie from the true ones. */
+  growth(deviation: number): number;
+  decimals: number;
+}
+
+/**
+ * The one outline that nesting keeps free for a part: around all that is cut out together, without holes.
+ * `ratio` is nesting units per point of the curves.
+ */
+export function partOutline(curves: readonly Curve[], ratio: number, rules: OutlineRules): Float64Array {
+  const scale = 10 ** rules.decimals;
+  const rings = curves.map((curve) => toRing(curve, rules.samples).map((value) => Math.round(value * ratio * scale)));
+  // Each by itself first: where two that run in opposite directions overlap, they would cancel out.
+  const shapes = outerOutlines(rings.flatMap((ring) => outerOutlines([ring])));
+  const around = inOnePiece(shapes, scale);
+  if (!around) throw new Error('The cut line encloses nothing');
+  const deviation = Math.max(...curves.map((curve) => deviationOf(curve, rules.samples))) * ratio;
+  const grown = outerOutlines(offset([simplified(around, rules.tolerance * scale)], rules.growth(deviation) * scale));
+  return largest(grown)!.map((value) => value / scale);
+}
+
+/** The union without its holes. */
+function outerOutlines(paths: readonly Path[]): Path[] {
+  return unite(paths).filter((path) => signedArea(path) > 0);
+}
+
+/**
+ * Parts may be cut in several pieces, and print without a cut line is seldom in one. What lies close together is
+ * joined by growing until all pieces touch and shrinking again.
+ */
+function inOnePiece(shapes: Path[], unit: number): Path | undefined {
+  let joined = shapes;
+  for (let reach = unit / 8; joined.length > 1; reach *= 2) {
+    joined = outerOutlines([...offset(outerOutlines(offset(shapes, reach)), -reach), ...shapes]);
+  }
+  return joined[0];
+}
+
+/** A part that is smaller than the tolerance must still be an area. */
+function simplified(path: Path, tolerance: number): Path {
+  for (let allowed = tolerance; allowed >= 1; allowed /= 2) {
+    const simple = simplifyRing(path, allowed);
+    if (signedArea(simple) > signedArea(path) / 2) return simple;
+  }
+  return path;
+}
+
+function largest(paths: readonly Path[]): Path | undefined {
+  return paths.toSorted((one, other) => signedArea(other) - signedArea(one))[0];
+}

@@ -1,0 +1,19 @@
+import type * as mupdf from './mupdf.ts';
+
+/** A page's content, which may be divided: an operator can begin in one stream and end in the next, but no word is cut. */
+export function readContent(contents: mupdf.PDFObject): Uint8Array {
+  if (contents.isStream()) return readStream(contents);
+  const streams = contents.isArray() ? Array.from({ length: contents.length }, (_, index) => contents.get(index)) : [];
+  const lineEnd = Buffer.from('\n');
+  return Buffer.concat(
+    streams.filter((stream) => stream.isStream()).flatMap((stream) => [readStream(stream), lineEnd]),
+  );
+}
+
+/** A copy, since the library's memory moves when it grows. */
+function readStream(stream: mupdf.PDFObject): Uint8Array {
+  const buffer = stream.readStream();
+  const bytes = buffer.asUint8Array().slice();
+  buffer.destroy();
+  return bytes;
+}
