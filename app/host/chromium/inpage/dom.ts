@@ -8,6 +8,7 @@ export interface PageGlobals extends PageTarget {
   readonly top: unknown;
   readonly document: PageTarget & { createElement(name: string): unknown };
   readonly console: { debug(value: unknown): void };
+  readonly navigation: PageTarget;
   fetch: (request: unknown, options?: unknown) => Promise<unknown>;
   readonly DataTransfer: new () => PageTransfer;
   readonly DragEvent: new (type: string, options: object) => PageEvent;
@@ -29,6 +30,8 @@ export interface PageEvent {
   readonly isTrusted: boolean;
   readonly target: PageTarget;
   readonly dataTransfer?: PageTransfer | null;
+  /** Where a navigation goes. */
+  readonly destination?: { readonly url: string };
   preventDefault(): void;
   stopImmediatePropagation(): void;
 }

@@ -53,7 +53,7 @@ export class ChromiumPage implements HostPage, SessionPage {
       parcels: context.parcels,
       log: context.log,
     });
-    this.#requests = new Requests(target.id, {
+    this.#requests = new Requests(target, {
       appDir: context.appDir,
       ownFilesFor: (frameId, isDocument) => this.#maySeeOwnFiles(frameId, isDocument),
       mayNavigate: (address) => address === this.#loading || this.#navigationRule(address, this.url),
@@ -81,7 +81,7 @@ export class ChromiumPage implements HostPage, SessionPage {
       target.send('Page.enable'),
       target.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       target.send('Runtime.enable'),
-      this.#requests.watch(target),
+      this.#requests.watch(),
       ...(userAgent ? [target.send('Emulation.setUserAgentOverride', { userAgent })] : []),
       ...(source ? this.#link.install(source, given) : []),
     ]);
@@ -94,7 +94,7 @@ export class ChromiumPage implements HostPage, SessionPage {
   }
 
   async updateRequests(): Promise<void> {
-    await this.#requests.update(this.target);
+    await this.#requests.watch();
   }
 
   async load(address: string): Promise<void> {

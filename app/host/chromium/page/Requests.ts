@@ -1,15 +1,10 @@
 import type { Protocol } from 'devtools-protocol';
 import { APP_ORIGIN } from '../../../shared/address.ts';
-import type { ResponseHeader } from '../../index.ts';
 import { CommandFailed, type Target, TargetGone } from '../protocol/Connection.ts';
 import { answerOwnAddress } from './OwnFiles.ts';
+import { type ResponseRewrite, ResponseRewriter } from './ResponseRewriter.ts';
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
-
-export interface ResponseRewrite {
-  readonly matches: (address: string) => boolean;
-  readonly rewrite: (headers: readonly ResponseHeader[]) => ResponseHeader[];
-}
 
 export interface RequestRules {
   readonly appDir: string;
@@ -23,65 +18,60 @@ export interface RequestRules {
 
 /** Looks at what a page loads: answers the application's own files, holds navigations back, rewrites responses. */
 export class Requests {
-  constructor(
-    private readonly mainFrameId: string,
-    private readonly rules: RequestRules,
-  ) {}
+  #rewriter: ResponseRewriter | undefined;
 
-  /** Every target of a page, its frames and workers too, needs this once before it runs. */
-  async watch(target: Target): Promise<void> {
+  constructor(
+    private readonly target: Target,
+    private readonly rules: RequestRules,
+  ) {
     target.on('Fetch.requestPaused', (event) => {
-      this.#decide(target, event).catch((error: unknown) => {
+      this.#decide(event).catch((error: unknown) => {
         // A page that goes away takes its requests along; the browser then no longer knows them.
         if (error instanceof TargetGone || error instanceof CommandFailed) return;
         this.rules.log(`A request of a page failed: ${String(error)}`);
       });
     });
-    await this.update(target);
   }
 
-  async update(target: Target): Promise<void> {
+  /** Needed before the page loads anything, and whenever there is a new rule for responses. */
+  async watch(): Promise<void> {
     const patterns: Protocol.Fetch.RequestPattern[] = [
       { urlPattern: `${APP_ORIGIN}/*` },
       { urlPattern: '*', resourceType: 'Document' },
     ];
-    if (this.rules.responseRewrite()) patterns.push({ urlPattern: '*', requestStage: 'Response' });
-    await target.send('Fetch.enable', { patterns });
+    if (this.rules.responseRewrite()) {
+      patterns.push({ urlPattern: '*', requestStage: 'Response' });
+      this.#rewriter ??= new ResponseRewriter(this.target);
+      await this.#rewriter.start();
+    }
+    await this.target.send('Fetch.enable', { patterns });
   }
 
-  async #decide(target: Target, event: Paused): Promise<void> {
+  async #decide(event: Paused): Promise<void> {
+    const { target, rules } = this;
     const { requestId, request, frameId } = event;
-    if (event.responseStatusCode !== undefined || event.responseErrorReason) return this.#respond(target, event);
+    const rewrite = rules.responseRewrite();
+    if (event.responseStatusCode !== undefined || event.responseErrorReason) {
+      if (this.#rewriter && rewrite) return this.#rewriter.respond(event, rewrite);
+      return target.send('Fetch.continueResponse', { requestId });
+    }
     const isDocument = event.resourceType === 'Document';
     const isOwn = request.url.startsWith(`${APP_ORIGIN}/`);
-    if (isOwn && !this.rules.ownFilesFor(frameId, isDocument)) {
+    if (isOwn && !rules.ownFilesFor(frameId, isDocument)) {
       return target.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
     }
-    const isNavigation = isDocument && frameId === this.mainFrameId && !event.redirectedRequestId;
-    if (isNavigation && !this.rules.mayNavigate(request.url)) {
+    const isNavigation = isDocument && frameId === target.id && !event.redirectedRequestId;
+    if (isNavigation && !rules.mayNavigate(request.url)) {
       return target.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     }
     if (!isOwn) return target.send('Fetch.continueRequest', { requestId });
-    const { status, headers, body } = await answerOwnAddress(this.rules.appDir, request.url, rangeOf(request));
+    const { status, headers, body } = await answerOwnAddress(rules.appDir, request.url, rangeOf(request));
     await target.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,
       responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
       // The protocol's description says Base64, as in its JSON form; the binary form takes the bytes.
       body: body as unknown as string,
-    });
-  }
-
-  async #respond(target: Target, event: Paused): Promise<void> {
-    const { requestId, responseStatusCode, responseHeaders } = event;
-    const rule = this.rules.responseRewrite();
-    if (!rule || !responseHeaders || !responseStatusCode || !rule.matches(event.request.url)) {
-      return target.send('Fetch.continueResponse', { requestId });
-    }
-    await target.send('Fetch.continueResponse', {
-      requestId,
-      responseCode: responseStatusCode,
-      responseHeaders: rule.rewrite(responseHeaders),
     });
   }
 }

@@ -1,6 +1,6 @@
 import type { Cookie, HostSession, ResponseHeader, Unsubscribe } from '../../index.ts';
 import { Listeners } from '../Listeners.ts';
-import type { ResponseRewrite } from '../page/Requests.ts';
+import type { ResponseRewrite } from '../page/ResponseRewriter.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
 import { changesBetween, fromBrowser, toBrowser } from './cookies.ts';
 
@@ -74,6 +74,8 @@ export class ChromiumSession implements HostSession {
 
   onCookieChanged(listener: (cookie: Cookie, removed: boolean) => void): Unsubscribe {
     const end = this.#changed.add(listener);
+    // What is there now is no change. When it can't be read, the next reading is the first.
+    this.#readAll().catch(() => undefined);
     this.#watch ??= setInterval(() => {
       // Without a page nothing but this session changes the cookies.
       if (this.#changed.count > 0 && this.#pages.size > 0) this.#readAll().catch(() => undefined);

@@ -37,6 +37,42 @@ export function toBrowser(
   };
 }
 
+/** The cookie that a server sets with this header, or null when the header sets none. */
+export function cookieFromHeader(address: string, header: string): Protocol.Network.SetCookieRequest | null {
+  const [pair = '', ...attributes] = header.split(';').map((part) => part.trim());
+  const [name, value] = halves(pair);
+  if (!pair.includes('=')) return null;
+  const given = new Map(attributes.map(halves).map(([key, content]) => [key.toLowerCase(), content]));
+  const sameSite = given.get('samesite')?.toLowerCase();
+  const expires = expiryOf(given);
+  return {
+    url: address,
+    name,
+    value,
+    secure: given.has('secure'),
+    httpOnly: given.has('httponly'),
+    ...(given.get('domain') && { domain: given.get('domain')! }),
+    ...(given.get('path')?.startsWith('/') && { path: given.get('path')! }),
+    ...(expires !== undefined && { expires }),
+    ...((sameSite === 'strict' && { sameSite: 'Strict' }) ||
+      (sameSite === 'lax' && { sameSite: 'Lax' }) ||
+      (sameSite === 'none' && { sameSite: 'None' })),
+  };
+}
+
+/** Seconds since 1970; for a cookie that shall go, a moment long past. */
+function expiryOf(attributes: ReadonlyMap<string, string>): number | undefined {
+  const age = attributes.get('max-age');
+  if (age && /^-?\d+$/.test(age)) return Number(age) > 0 ? Date.now() / 1000 + Number(age) : 1;
+  const date = Date.parse(attributes.get('expires') ?? '');
+  return Number.isNaN(date) ? undefined : Math.max(1, date / 1000);
+}
+
+function halves(text: string): [string, string] {
+  const middle = text.indexOf('=');
+  return middle < 0 ? [text, ''] : [text.slice(0, middle).trim(), text.slice(middle + 1).trim()];
+}
+
 export interface CookieChange {
   readonly cookie: Cookie;
   readonly removed: boolean;

@@ -1,0 +1,247 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { APP_ORIGIN, localFileAddress } from '../../shared/address.ts';
+import type { Cookie, HostPage, HostView, HostWindow } from '../index.ts';
+import type { ChromiumHost } from './ChromiumHost.ts';
+import { openSite, TestHost } from './testHost.ts';
+
+const START = `${APP_ORIGIN}/renderer/index.html`;
+const home = new TestHost({
+  'renderer/index.html': '<!doctype html><title>Test</title>',
+  'renderer/other.html': '<!doctype html><title>Other</title>',
+  'page/main.js': 'globalThis.tell = (value) => hostPage.invoke("who", value);',
+  'page/manager.js': 'globalThis.tell = (value) => hostPage.invoke("who", value);',
+});
+let site: Awaited<ReturnType<typeof openSite>>;
+/** What the site was asked for, as "path cookie". */
+const visits: string[] = [];
+let host: ChromiumHost;
+let window: HostWindow;
+let view: HostView;
+
+async function open(): Promise<void> {
+  host = await home.start();
+  window = await host.openMainWindow({ title: 'Test', width: 1000, height: 700, theme: 'dark', script: 'main' });
+  await window.page.load(START);
+}
+
+beforeAll(async () => {
+  site = await openSite((request, response) => {
+    visits.push(`${request.url} ${request.headers.cookie ?? ''}`.trim());
+    if (request.url === '/file') {
+      response.setHeader('content-disposition', 'attachment; filename="plan 1.pdf"');
+      response.end('x');
+    } else if (request.url === '/login') {
+      response.setHeader('set-cookie', ['login=1; Path=/; SameSite=Lax', 'other=2; Path=/']);
+      response.end();
+    } else {
+      response.setHeader('content-type', 'text/html');
+      response.end(`<!doctype html><title>${request.url}</title><p>${request.headers['user-agent']}`);
+    }
+  });
+  await open();
+  view = await host.createView({ partition: 'persist:manager', script: 'manager' });
+});
+
+afterAll(async () => {
+  await home.remove();
+  site.close();
+});
+
+describe('cookie stores', () => {
+  const cookie = { value: '1', path: '/', secure: false, httpOnly: true, sameSite: 'lax' } as const;
+  const later = Math.round(Date.now() / 1000) + 5000;
+
+  test('are apart, usable without a view, and outlive a restart', async () => {
+    const manager = host.session('persist:manager');
+    const admin = host.session('persist:admin');
+    await manager.setCookie(site.origin, { ...cookie, name: 'shop', value: 'manager', expirationDate: later });
+    await admin.setCookie(site.origin, { ...cookie, name: 'shop', value: 'admin', expirationDate: later });
+    const other = await host.createView({ partition: 'persist:admin' });
+    await view.page.load(`${site.origin}/from-manager`);
+    await other.page.load(`${site.origin}/from-admin`);
+    expect(visits).toEqual(expect.arrayContaining(['/from-manager shop=manager', '/from-admin shop=admin']));
+
+    await host.close();
+    await open();
+    view = await host.createView({ partition: 'persist:manager', script: 'manager' });
+    await view.page.load(`${site.origin}/again`);
+    expect(visits).toContain('/again shop=manager');
+    expect(await host.session('persist:admin').cookies(site.origin)).toEqual([
+      { ...cookie, name: 'shop', value: 'admin', domain: '127.0.0.1', expirationDate: later },
+    ]);
+    expect(await host.session().cookies()).toEqual([]);
+  });
+
+  test('tell of changes, also those that a page makes, and forget what is removed', async () => {
+    const session = host.session('persist:manager');
+    const changes: string[] = [];
+    const stop = session.onCookieChanged(({ name, value }: Cookie, removed) => {
+      changes.push(`${removed ? '-' : '+'}${name}=${value}`);
+    });
+    await view.page.runScript('document.cookie = "page=1; max-age=100"');
+    await vi.waitFor(() => expect(changes).toEqual(['+page=1']), 3000);
+    await session.removeCookie(site.origin, 'page');
+    expect(changes).toEqual(['+page=1', '-page=1']);
+    await session.flush();
+    expect((await session.cookies()).map(({ name }) => name)).toEqual(['shop']);
+    expect(changes).toHaveLength(2);
+    stop();
+  });
+
+  test('take response headers as the application rewrites them', async () => {
+    const session = host.session('persist:manager');
+    session.setResponseRewrite(
+      (address) => address.startsWith(site.origin),
+      (headers) =>
+        headers.map(({ name, value }) => ({
+          name,
+          value:
+            name.toLowerCase() === 'set-cookie' ? value.replace('SameSite=Lax', 'SameSite=Strict; Max-Age=50') : value,
+        })),
+    );
+    await view.page.runScript('fetch("/login").then((answer) => answer.text())');
+    const cookies = await session.cookies(site.origin);
+    expect(cookies.find(({ name }) => name === 'login')).toMatchObject({ sameSite: 'strict' });
+    expect(cookies.find(({ name }) => name === 'other')).toMatchObject({ sameSite: 'unspecified' });
+  });
+});
+
+describe('pages', () => {
+  test('go where the application lets them, and open only the windows it allows', async () => {
+    const { page } = window;
+    const asked: string[] = [];
+    page.setNavigationRule((target) => target === START);
+    page.setWindowOpenRule((address) => {
+      asked.push(address.slice(site.origin.length));
+      return address.endsWith('/child') ? { action: 'child', script: 'main' } : { action: 'deny' };
+    });
+    const senders: unknown[] = [];
+    host.channels.handle('who', (sender, value) => senders.push([sender.page, sender.origin, value]));
+
+    for (const address of [
+      `${site.origin}/away`,
+      `${APP_ORIGIN}/renderer/other.html`,
+      'about:blank',
+      'data:text/html,x',
+    ]) {
+      await page.runScript(`void (location.href = ${JSON.stringify(address)})`);
+    }
+    await page.runScript(`{
+      document.body.innerHTML = '<a target="_blank"></a><a target="name" rel="opener"></a><form target="_blank"></form>';
+      const [blank, named] = document.links.length ? document.links : document.querySelectorAll('a');
+      blank.href = '${site.origin}/blank'; blank.click();
+      named.href = '${site.origin}/named'; named.click();
+      document.forms[0].action = '${site.origin}/form'; document.forms[0].submit();
+      open('${site.origin}/child');
+      0;
+    }`);
+    await vi.waitFor(() => expect(asked.sort()).toEqual(['/blank', '/child', '/form?', '/named']));
+    await vi.waitFor(() => expect(host.windows()).toHaveLength(2));
+    const child = host.windows()[1]!;
+    await vi.waitFor(() => expect(child.page.url).toBe(`${site.origin}/child`));
+    await child.page.runScript('tell("child")');
+    await page.runScript('tell("main")');
+    expect(senders).toEqual([
+      [child.page, site.origin, 'child'],
+      [page, APP_ORIGIN, 'main'],
+    ]);
+    expect(page.url).toBe(START);
+    expect(visits).not.toContain('/away');
+
+    const closed = vi.fn();
+    child.onClosed(closed);
+    await child.close();
+    expect(closed).toHaveBeenCalled();
+    expect(host.windows()).toEqual([window]);
+  });
+
+  test('of the network never see the application’s own files', async () => {
+    const attempts = `Promise.allSettled([fetch('${START}', { mode: 'no-cors' }), new Promise((resolve, reject) => {
+      const frame = document.createElement('iframe');
+      frame.onload = () => (frame.contentDocument ? reject() : resolve('loaded'));
+      frame.src = '${START}';
+      document.body.append(frame);
+      setTimeout(reject, 300);
+    })]).then((results) => results.map(({ status }) => status))`;
+    expect(await view.page.runScript(attempts)).toEqual(['rejected', 'rejected']);
+    const before = view.page.url;
+    await view.page.runScript(`void (location.href = '${START}')`);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(await view.page.runScript('typeof document.title')).toBe('string');
+    expect([before, 'chrome-error://chromewebdata/']).toContain(view.page.url);
+  });
+
+  test('tell of their loading, and take styles, scripts and another user agent', async () => {
+    const { page } = view;
+    const events: string[] = [];
+    page.onNavigating((target) => events.push(`to ${target.slice(site.origin.length)}`));
+    page.onLoaded(() => events.push('loaded'));
+    page.onStoppedLoading(() => events.push('stopped'));
+    host.session('persist:manager').setUserAgent('Tester/1.0');
+    await page.load(`${site.origin}/page`);
+    await vi.waitFor(() => expect(events).toEqual(['to /page', 'loaded', 'stopped']));
+    await page.load(`${site.origin}/page#part`);
+    expect(events).toHaveLength(3);
+    await page.insertStyle('p { color: rgb(1, 2, 3); }');
+    expect(
+      await page.runScript(
+        '[document.querySelector("p").textContent, getComputedStyle(document.querySelector("p")).color]',
+      ),
+    ).toEqual(['Tester/1.0', 'rgb(1, 2, 3)']);
+    await expect(page.load('http://127.0.0.1:1/')).rejects.toThrow('127.0.0.1:1');
+    await expect(page.runScript('throw new Error("No ink")')).rejects.toThrow('No ink');
+  });
+
+  test('leave their downloads to the application', async () => {
+    const downloads: unknown[] = [];
+    const file = localFileAddress(home.write('job/original.pdf', 'x'));
+    const click = (page: HostPage, address: string, name: string) =>
+      page.runScript(`{
+        const link = document.createElement('a');
+        link.download = '${name}';
+        link.href = ${JSON.stringify(address)};
+        link.click();
+      }`);
+    host.session().onDownload((download) => downloads.push(download));
+    host.session('persist:manager').onDownload((download) => downloads.push(download));
+    await click(window.page, file, 'order.pdf');
+    await vi.waitFor(() => expect(downloads).toEqual([{ address: file, fileName: 'order.pdf' }]));
+    await click(view.page, `${site.origin}/file`, '');
+    await vi.waitFor(() => expect(downloads[1]).toEqual({ address: `${site.origin}/file`, fileName: 'plan 1.pdf' }));
+  });
+});
+
+describe('views in the window', () => {
+  /** The page at a point of the window, asked by a click there. */
+  test('show over the page at their place, one at a time', async () => {
+    const other = await host.createView({ partition: 'persist:manager' });
+    const size = (one: HostView) => one.page.runScript('[innerWidth, innerHeight]');
+    window.attachView(view);
+    view.setBounds({ x: 260, y: 64, width: 300, height: 200 });
+    await vi.waitFor(async () => expect(await size(view)).toEqual([300, 200]));
+    window.attachView(other);
+    other.setBounds({ x: 0, y: 0, width: 120, height: 90 });
+    await vi.waitFor(async () => expect(await size(other)).toEqual([120, 90]));
+    await other.page.destroy();
+    expect(other.page.destroyed).toBe(true);
+  });
+
+  test('follow the size of the window', async () => {
+    const resized = vi.fn();
+    window.onResize(resized);
+    const { width, height } = window.contentSize;
+    await (window as import('./ChromiumWindow.ts').ChromiumWindow).resize(800, 600);
+    await vi.waitFor(() => expect(resized).toHaveBeenCalled());
+    expect(window.contentSize.width).toBeLessThan(width);
+    expect(window.contentSize.height).toBeLessThan(height);
+  });
+
+  test('can work unseen', async () => {
+    const hidden = await host.createHiddenPage({});
+    await hidden.load(START);
+    expect(await hidden.runScript('new Promise((resolve) => requestAnimationFrame(() => resolve("painted")))')).toBe(
+      'painted',
+    );
+    await hidden.destroy();
+  });
+});
