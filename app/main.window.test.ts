@@ -35,6 +35,14 @@ test('the window’s page works with the application, and nothing is left when i
     ),
   ).toBe(60e6);
 
+  // Work in other processes, which stay a while for the next batch.
+  const square = [0, 10].flatMap((x) => [
+    { x, y: x },
+    { x, y: 10 - x },
+  ]);
+  const batch = JSON.stringify({ pairs: [{ A: square, B: square }] });
+  expect(await application.run(`qk.invoke('nfp:batch', ${batch})`)).toEqual([[expect.any(Array)]]);
+
   // An engine run that never ends: it waits for a file that nobody writes.
   const job = join(application.userDataDir, 'job');
   mkdirSync(job);

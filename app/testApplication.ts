@@ -13,6 +13,7 @@ import { APP_ORIGIN } from './shared/address.ts';
 /** The built application as a process of its own, with a user data folder of its own. */
 export class TestApplication {
   readonly userDataDir = mkdtempSync(join(tmpdir(), 'moxtrel-app-'));
+  readonly #started: ChildProcess[] = [];
   #debuggingPort = 0;
 
   /** An unpackaged run, whose page `run` can reach. */
@@ -23,10 +24,12 @@ export class TestApplication {
 
   start(...options: string[]): ChildProcess {
     const entry = join(runtime().appDir, 'main.js');
-    return spawn(process.execPath, [entry, `--user-data-dir=${this.userDataDir}`, '--headless', ...options], {
+    const started = spawn(process.execPath, [entry, `--user-data-dir=${this.userDataDir}`, '--headless', ...options], {
       stdio: 'ignore',
       env: { ...process.env, QK_RUNTIME: '', QK_DEVTOOLS_PORT: String(this.#debuggingPort) },
     });
+    this.#started.push(started);
+    return started;
   }
 
   /** Runs a script in the main window's page and answers its plain result. */
@@ -70,7 +73,10 @@ export class TestApplication {
       });
   }
 
-  remove(): void {
+  /** Ends what a failed test left running. */
+  async remove(): Promise<void> {
+    for (const started of this.#started) started.kill('SIGKILL');
+    for (let wait = 0; wait < 50 && this.processes().length > 0; wait += 1) await pause(100);
     rmSync(this.userDataDir, { recursive: true, force: true, maxRetries: 5 });
   }
 }

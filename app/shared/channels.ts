@@ -4,10 +4,11 @@
  */
 
 import type { RegisterMark, SheetItem, WhiteUnder } from './engineCommands.ts';
+import type { NfpPair, NoFit, NoFitAnswer } from './geometry/nofit.ts';
 import type { DirectAddResult } from './intake/directIntake.ts';
 import type { IntakeRowRef, ReacceptFields } from './intake/orderRow.ts';
 import type { DirectRemoteRow, IntakeRemoteRow } from './intake/remoteRows.ts';
-import type { JobRow, SheetJobRow } from './jobs.ts';
+import type { JobRow, SheetJobRow, WatcherJobEvent } from './jobs.ts';
 import type { NestingSheetInfo, OrderFacts } from './mediator/events.ts';
 import type { PathArgument } from './pathArgument.ts';
 
@@ -52,8 +53,14 @@ export interface OneWayChannels {
   'qk:direct:withdraw': undefined;
 }
 
+/** The channels of each hot folder's watcher begin with its area. */
+export type WatcherArea = 'hotfolder' | 'hotfolder:sticker' | 'hotfolder:sheet';
+type WatcherPushes = Record<`${WatcherArea}:event`, WatcherJobEvent> &
+  Record<`${WatcherArea}:error`, { error: string; file?: string }> &
+  Record<`${WatcherArea}:stopped`, { code: number | null }>;
+
 /** Pushes of the application to a page. */
-export interface PushChannels {
+export interface PushChannels extends WatcherPushes {
   /** An event of the main bus. */
   'mediator:event': { event: string; data: unknown };
   'i18n:languageChanged': string;
@@ -270,8 +277,9 @@ interface EngineChannels {
     dieCutWidthMm: number;
     dieCutHeightMm: number;
   }) => Outcome<{ outputPath: string }>;
-  'nfp:calculate': (request: unknown) => unknown;
-  'nfp:batch': (request: unknown) => unknown;
+  'nfp:calculate': (pair: NfpPair) => NoFit;
+  /** One answer a pair; null for one that could not be computed. */
+  'nfp:batch': (batch: { pairs: NfpPair[] }) => NoFitAnswer[];
   /** Runs an engine command of the page and pushes its output lines as they come. */
   'nest:pdfToSvg': (order: { jsonString: unknown }) => { code: number | null; stdout: string };
   'nest:relay': (message: { type: string; payload: unknown }) => { success: false; error: string };

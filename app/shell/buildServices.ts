@@ -3,8 +3,11 @@ import type { ServiceRegistry } from '../service/base/ServiceRegistry.ts';
 import type { Services } from '../service/base/services.ts';
 import { DBService } from '../service/database/DBService.ts';
 import { SheetDBService } from '../service/database/SheetDBService.ts';
+import { HotFolderService } from '../service/hotfolder/HotFolderService.ts';
+import { NFPService } from '../service/nofit/NFPService.ts';
 import { SettingsService } from '../service/settings/SettingsService.ts';
 import { StartInitService } from '../service/startInit/StartInitService.ts';
+import { SvgService } from '../service/svg/SvgService.ts';
 
 /**
  * Builds every service and puts it on the bus and into the registry. The order is the order in which they
@@ -14,8 +17,11 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry): 
   const context = { serviceMediator: bus, logger: console };
   const services = {
     settings: new SettingsService(context),
+    hotfolder: new HotFolderService(context),
     db: new DBService(context),
     sheetdb: new SheetDBService(context),
+    svg: new SvgService(context),
+    nfp: new NFPService(context),
     startInit: new StartInitService(context),
   } satisfies Services;
 

@@ -1,3 +1,4 @@
+import { FacilityUnavailable } from '../host/index.ts';
 import { messageOf } from '../shared/errors.ts';
 import { answerWithin } from '../shared/timeLimit.ts';
 
@@ -7,7 +8,8 @@ export async function attempt(name: string, work: () => unknown, limitMs?: numbe
     const done = Promise.resolve(work());
     await (limitMs === undefined ? done : answerWithin(limitMs, done));
   } catch (error) {
-    console.error(`[Shell] ${name}:`, error);
+    // The host has already said what this machine lacks.
+    console.error(`[Shell] ${name}:`, error instanceof FacilityUnavailable ? error.message : error);
   }
 }
 

@@ -18,11 +18,6 @@ interface ComingServices {
     respondToUpdateDownload(): unknown;
     respondToUpdateInstall(): unknown;
   };
-  nfp: {
-    respondToCalculateNFP(request: unknown): unknown;
-    respondToBatchCalculateNFP(request: unknown): unknown;
-  };
-  hotfolder: HotFolders;
   identity: {
     ensureIdentity(): Promise<IdentityRecord>;
     /** The current identity; its token is empty until the web service has confirmed it. */
@@ -76,20 +71,6 @@ export interface OutputProfiles {
   resolveVerifiedProfile(product: string): Promise<{ path: string; sha256: string; description: string } | null>;
   userProfileDir(): string;
   isGuideUrl(address: string): boolean;
-}
-
-export interface HotFolders {
-  startHotFolderWatcher(window: unknown, folder: string): Promise<WatcherAnswer>;
-  startStickerHotFolderWatcher(window: unknown, folder: string): Promise<WatcherAnswer>;
-  startSheetHotFolderWatcher(window: unknown, folder: string): Promise<WatcherAnswer>;
-  stopHotFolderWatcher(): Promise<WatcherAnswer>;
-  stopStickerHotFolderWatcher(): Promise<WatcherAnswer>;
-  stopSheetHotFolderWatcher(): Promise<WatcherAnswer>;
-}
-
-export interface WatcherAnswer {
-  success: boolean;
-  error?: string;
 }
 
 export interface IdentityRecord {

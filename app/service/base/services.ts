@@ -1,12 +1,18 @@
 import type { DBService } from '../database/DBService.ts';
 import type { SheetDBService } from '../database/SheetDBService.ts';
+import type { HotFolderService } from '../hotfolder/HotFolderService.ts';
+import type { NFPService } from '../nofit/NFPService.ts';
 import type { SettingsService } from '../settings/SettingsService.ts';
 import type { StartInitService } from '../startInit/StartInitService.ts';
+import type { SvgService } from '../svg/SvgService.ts';
 
 /** The services by the key under which they are registered. Every service adds its row here. */
 export interface Services {
   settings: SettingsService;
+  hotfolder: HotFolderService;
   db: DBService;
   sheetdb: SheetDBService;
+  svg: SvgService;
+  nfp: NFPService;
   startInit: StartInitService;
 }
