@@ -21,6 +21,7 @@ export async function startServices(shell: ShellContext, registry: ServiceRegist
     identity.onAuthInitAck = views.resolveAuthInitAck;
   }
   void attempt('Clean-up', () => services.get('startInit')?.init());
+  await attempt('Earlier parts', () => services.get('hotfolder')?.finishEarlierParts());
 }
 
 async function useSavedLanguage({ services, translation }: ShellContext): Promise<void> {

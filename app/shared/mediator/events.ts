@@ -26,6 +26,14 @@ export interface Notifications {
   GetSheetQueuedList: { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' };
   ReceiveSheetQueuedList: { queuedJobs: SheetJobRow[] };
 
+  // Preparing parts
+  GetQueued: WatcherJobEvent;
+  PdfToSvg: PartsToPrepare;
+  SimplifyPath: PartsToPrepare;
+  RemoveBackgroundImage: PartsToPrepare;
+  PdfToSvgError: { productType: string; error: string };
+  CheckMissingThumbs: undefined;
+
   // Job database
   InsertAddJobToDB: WatcherJobEvent;
   InsertAddJob: unknown;
@@ -85,6 +93,12 @@ export interface Requests {
 }
 
 // ---- Payloads ---------------------------------------------------------------------------------
+
+/** The parts that wait in a work folder. */
+export interface PartsToPrepare {
+  workPath?: string;
+  productType?: 'keyring' | 'sticker';
+}
 
 /** Asks for a list; the answer is raised as the event that `receive` names. */
 export interface QueuedListRequest<Answer extends EventKey> {

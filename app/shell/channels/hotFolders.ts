@@ -1,12 +1,12 @@
 import { randomInt } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { basename, parse } from 'node:path';
-import type { DroppedFile, HotFolderProduct } from '../../shared/channels.ts';
+import type { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
+import type { DroppedFile, HotFolderProduct, WatcherOutcome } from '../../shared/channels.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { ShellContext } from '../context.ts';
 import { copyBeside } from '../deliverFile.ts';
 import { present } from '../outcome.ts';
-import type { HotFolders, WatcherAnswer } from '../services.ts';
 
 const SETTINGS_KEYS = {
   keyring: 'hotfolder',
@@ -21,7 +21,9 @@ const IMAGE = /\.(jpe?g|png|webp|tiff?|bmp)$/i;
 export function registerHotFolderChannels(shell: ShellContext): void {
   const { desk, services, stage } = shell;
 
-  const answering = async (work: (hotFolders: HotFolders) => Promise<WatcherAnswer>): Promise<WatcherAnswer> => {
+  const answering = async (
+    work: (hotFolders: HotFolderService) => Promise<WatcherOutcome>,
+  ): Promise<WatcherOutcome> => {
     try {
       return await work(present(services.get('hotfolder'), 'The hot-folder service'));
     } catch (error) {

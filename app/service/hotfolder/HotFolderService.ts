@@ -1,0 +1,64 @@
+import type { HostWindow } from '../../host/index.ts';
+import type { WatcherOutcome } from '../../shared/channels.ts';
+import type { Responds } from '../../shared/mediator/events.ts';
+import { Service } from '../base/Service.ts';
+import { HotFolderWatcher } from './HotFolderWatcher.ts';
+import { IncomingParts } from './IncomingParts.ts';
+import { IncomingSheets } from './IncomingSheets.ts';
+import { ThumbnailQueue } from './ThumbnailQueue.ts';
+import { watcherKinds } from './watcherKinds.ts';
+
+/**
+ * Watches the folders into which the print shop drops its files. Each file becomes a job with a thumbnail, and the
+ * parts of a burst are prepared for nesting together.
+ */
+export class HotFolderService extends Service implements Responds<'CheckMissingThumbs'> {
+  readonly #thumbnails = new ThumbnailQueue(this);
+  readonly #keyrings = new IncomingParts('keyring', 'hotfolder', this, this.#thumbnails);
+  readonly #stickers = new IncomingParts('sticker', 'hotfolderSticker', this, this.#thumbnails);
+  readonly #sheets = new IncomingSheets(this.mediator, this.#thumbnails);
+  readonly #keyringWatcher = new HotFolderWatcher(watcherKinds.keyring, this.#keyrings, this.logger);
+  readonly #stickerWatcher = new HotFolderWatcher(watcherKinds.sticker, this.#stickers, this.logger);
+  readonly #sheetWatcher = new HotFolderWatcher(watcherKinds.sheet, this.#sheets, this.logger);
+
+  startHotFolderWatcher(window: HostWindow | null, hotFolderPath: string): Promise<WatcherOutcome> {
+    return this.#keyringWatcher.start(window, hotFolderPath);
+  }
+
+  startStickerHotFolderWatcher(window: HostWindow | null, hotFolderPath: string): Promise<WatcherOutcome> {
+    return this.#stickerWatcher.start(window, hotFolderPath);
+  }
+
+  startSheetHotFolderWatcher(window: HostWindow | null, hotFolderPath: string): Promise<WatcherOutcome> {
+    return this.#sheetWatcher.start(window, hotFolderPath);
+  }
+
+  async stopHotFolderWatcher(): Promise<WatcherOutcome> {
+    return this.#keyringWatcher.stop();
+  }
+
+  async stopStickerHotFolderWatcher(): Promise<WatcherOutcome> {
+    return this.#stickerWatcher.stop();
+  }
+
+  async stopSheetHotFolderWatcher(): Promise<WatcherOutcome> {
+    return this.#sheetWatcher.stop();
+  }
+
+  /** Goes on where the application was ended in the middle of its work. To be called before the watchers start. */
+  async finishEarlierParts(): Promise<void> {
+    await this.#keyrings.finishEarlier();
+    await this.#stickers.finishEarlier();
+    await this.#sheets.finishEarlier();
+  }
+
+  /** The keyring parts have their outlines: tells the list when all of them have their thumbnails too. */
+  async respondToCheckMissingThumbs(): Promise<void> {
+    await this.#thumbnails.idle();
+    if ((await this.#keyrings.drawMissingThumbnails()) > 0) await this.#thumbnails.idle();
+    this.mediator.notification('HOTFOLDER.GET_QUEUED_LIST', {
+      receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST',
+      thumbsComplete: true,
+    });
+  }
+}

@@ -1,0 +1,82 @@
+import type { WatcherJobEvent } from '../../shared/jobs.ts';
+import type { Service } from '../base/Service.ts';
+import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
+import { findEarlierParts } from './earlierParts.ts';
+import type { WatcherDuties } from './HotFolderWatcher.ts';
+import { missingThumbnails } from './missingThumbnails.ts';
+import type { ThumbnailQueue } from './ThumbnailQueue.ts';
+
+/** Thumbnails that are still missing so long after a burst are asked for again. */
+const THUMB_CHECK_DELAY_MS = 5000;
+
+/** Registers keyring or sticker parts as they come in, and has them prepared for nesting burst by burst. */
+export class IncomingParts implements WatcherDuties {
+  readonly #workPath: string;
+  /** PDFs came in since the parts were last prepared. */
+  #pdfsWait = false;
+  #checkScheduled = false;
+
+  constructor(
+    private readonly productType: 'keyring' | 'sticker',
+    workFolder: WorkFolder,
+    private readonly service: Pick<Service, 'mediator' | 'logger'>,
+    private readonly thumbnails: ThumbnailQueue,
+  ) {
+    this.#workPath = workFolderPath(workFolder);
+  }
+
+  onJob(event: WatcherJobEvent): void {
+    const { mediator } = this.service;
+    mediator.notification('DB.INSERT_ADD_JOB_TO_DB', event);
+    if (isPdf(event)) {
+      this.#pdfsWait = true;
+      this.thumbnails.addArrival(event);
+    }
+    mediator.notification('HOTFOLDER.GET_QUEUED', event);
+  }
+
+  onBurstEnd(): void {
+    const { mediator } = this.service;
+    const parts = { workPath: this.#workPath, productType: this.productType };
+    // The keyring screen waits for the end of this run, also when the files of the burst were taken away again.
+    if (this.#pdfsWait || this.productType === 'keyring') mediator.notification('PDF.PDF_TO_SVG', parts);
+    mediator.notification('IMAGE.REMOVE_BACKGROUND_IMAGE', parts);
+    if (this.productType === 'sticker') {
+      mediator.notification('HOTFOLDER.GET_STICKER_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST' });
+    }
+    this.#pdfsWait = false;
+    this.#scheduleCheck();
+  }
+
+  /** Registers and prepares what an earlier run of the application left half done. */
+  async finishEarlier(): Promise<void> {
+    const { mediator, logger } = this.service;
+    const { unregistered, unfinished } = await findEarlierParts(this.#workPath, mediator);
+    for (const event of unregistered) this.onJob(event);
+    if (!unfinished) return;
+    logger.log(`[HotFolder] Unfinished ${this.productType} parts are prepared, ${unregistered.length} of them new`);
+    mediator.notification('PDF.PDF_TO_SVG', { workPath: this.#workPath, productType: this.productType });
+    await this.drawMissingThumbnails();
+  }
+
+  /** Answers how many were missing. */
+  async drawMissingThumbnails(): Promise<number> {
+    const missing = await missingThumbnails(this.#workPath, (jobId) => this.thumbnails.isPending(jobId));
+    const queued = missing.filter((thumbnail) => this.thumbnails.add(thumbnail));
+    if (missing.length > 0) {
+      this.service.logger.log(`[PdfThumb] ${missing.length} ${this.productType} missing, ${queued.length} queued`);
+    }
+    return missing.length;
+  }
+
+  #scheduleCheck(): void {
+    if (this.#checkScheduled) return;
+    this.#checkScheduled = true;
+    setTimeout(() => {
+      this.#checkScheduled = false;
+      void this.drawMissingThumbnails();
+    }, THUMB_CHECK_DELAY_MS);
+  }
+}
+
+const isPdf = ({ payload: { source_type, pdf } }: WatcherJobEvent) => (source_type ? source_type === 'pdf' : !!pdf);

@@ -1,0 +1,133 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { EnginePayload } from '../../shared/engineCommands.ts';
+import type { JobRow } from '../../shared/jobs.ts';
+import { runtime } from '../base/runtime.ts';
+import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { type DaemonRequest, getDaemon, type PythonDaemon, RequestExpired } from '../engine/pythonDaemon.ts';
+import { missingThumbnails } from './missingThumbnails.ts';
+import { ThumbnailQueue } from './ThumbnailQueue.ts';
+
+/** One request to the engine; the test answers it. */
+interface Run extends DaemonRequest {
+  jobs: string[];
+  succeed(): void;
+  fail(error: Error): void;
+}
+
+const runs: Run[] = [];
+
+function take(request: DaemonRequest) {
+  const jobs = (request.payload as Extract<EnginePayload<'pdf_thumb'>, { jobs: object }>).jobs.map((job) => job.job_id);
+  const promise = new Promise<0>((resolve, reject) => {
+    runs.push({ ...request, jobs, succeed: () => resolve(0), fail: reject });
+  });
+  return { promise };
+}
+
+vi.mock(import('../engine/spawnPython.ts'), async (original) => ({
+  ...(await original()),
+  spawnPython: take as never,
+}));
+vi.mock(import('../engine/pythonDaemon.ts'), async (original) => ({ ...(await original()), getDaemon: vi.fn() }));
+
+let workPath: string;
+let queue: ThumbnailQueue;
+let row: Partial<JobRow>;
+const raised: string[] = [];
+
+beforeEach(() => {
+  runs.length = raised.length = 0;
+  workPath = mkdtempSync(join(runtime().userDataDir, 'work-'));
+  row = {};
+  const bus = new ServiceMediator();
+  bus.addObserver('CompletePdfToPng', null, ({ job_id }) => raised.push(`${job_id} done`));
+  bus.addObserver('UpdateJobVerifyStatus', null, (mark) => {
+    raised.push(`${mark.job_id} ${mark.verify_status || 'cleared'}`);
+    Object.assign(row, mark);
+  });
+  bus.addObserver('GetJobData', null, () => row as JobRow);
+  queue = new ThumbnailQueue({ mediator: bus, logger: { ...console, log: vi.fn(), warn: vi.fn() } });
+});
+
+function add(...ids: string[]): boolean[] {
+  return ids.map((jobId) => {
+    const folder = join(workPath, 'queued', jobId);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'original.pdf'), '');
+    return queue.add({ jobId, pdfPath: join(folder, 'original.pdf'), outputPath: pngOf(jobId) });
+  });
+}
+
+const pngOf = (jobId: string) => join(workPath, 'queued', jobId, 'derived/thumbs', `${jobId}.png`);
+const markerOf = (jobId: string) => pngOf(jobId).replace('.png', '.failed');
+
+function draw(jobId: string): void {
+  mkdirSync(dirname(pngOf(jobId)), { recursive: true });
+  writeFileSync(pngOf(jobId), '');
+}
+
+async function nextRun(number: number): Promise<Run> {
+  await vi.waitFor(() => expect(runs).toHaveLength(number));
+  return runs[number - 1]!;
+}
+
+it('draws ten at a time, each job once', async () => {
+  const ids = Array.from({ length: 23 }, (_, i) => `job${i}`);
+  expect(add(...ids, 'job0', 'job22')).toEqual([...ids.map(() => true), false, false]);
+  for (let number = 1; number <= 4; number += 1) (await nextRun(number)).succeed();
+  await queue.idle();
+  expect(runs.map(({ jobs, timeout }) => [jobs.length, timeout])).toEqual([
+    [1, 120_000],
+    [10, 300_000],
+    [10, 300_000],
+    [2, 120_000],
+  ]);
+  expect(runs.flatMap(({ jobs }) => jobs)).toEqual(ids);
+});
+
+it('tries what a crash left unreported again, one by one, after everything that waits', async () => {
+  add('first', 'a', 'b', 'c', 'd');
+  runs[0]!.succeed();
+  const crashing = await nextRun(2);
+  add('later');
+  crashing.onMessage?.({ job_id: 'a', ok: true });
+  crashing.onMessage?.({ job_id: 'b', ok: false, error: 'no page' });
+  draw('c'); // It was finished, but not reported.
+  crashing.fail(new Error('crash'));
+
+  (await nextRun(3)).succeed();
+  (await nextRun(4)).fail(new Error('crashed again'));
+  await queue.idle();
+  expect(runs.slice(2).map(({ jobs }) => jobs)).toEqual([['later'], ['d']]);
+  await vi.waitFor(() => expect(raised).toEqual(['a done', 'b fail', 'c done', 'd fail']));
+  await vi.waitFor(() => expect(existsSync(markerOf('b')) && existsSync(markerOf('d'))).toBe(true));
+  expect([readFileSync(markerOf('b'), 'utf8'), readFileSync(markerOf('d'), 'utf8')]).toEqual([
+    'no page',
+    'crashed again',
+  ]);
+  const missing = await missingThumbnails(workPath, (jobId) => jobId === 'later');
+  expect(missing.map(({ jobId }) => jobId)).toEqual(['a', 'first']);
+});
+
+it.each([
+  ['clears the failure of a thumbnail that comes late', '', ['x fail', 'x cleared', 'x done']],
+  ['leaves the mark that another step has set meanwhile', 'ERR_NO_PATHS', ['x fail', 'x done']],
+])('%s', async (_, otherReason, expected) => {
+  vi.mocked(getDaemon).mockReturnValue({ isReady: true, send: take } as unknown as PythonDaemon);
+  add('x', 'next');
+  let finish = (_code: number | null) => {};
+  runs[0]!.fail(new RequestExpired('request timeout', new Promise((resolve) => (finish = resolve))));
+  await vi.waitFor(() => expect(existsSync(markerOf('x'))).toBe(true));
+  if (otherReason) row.options_json = otherReason;
+  expect(runs).toHaveLength(1); // The engine is still busy with it.
+
+  draw('x');
+  runs[0]!.onLateMessage?.({ job_id: 'x', ok: true });
+  finish(0);
+  (await nextRun(2)).succeed();
+  await vi.waitFor(() => expect(raised).toEqual(expected));
+  expect(existsSync(markerOf('x'))).toBe(false);
+  vi.mocked(getDaemon).mockReset();
+});

@@ -1,0 +1,138 @@
+import { join } from 'node:path';
+import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
+import { messageOf } from '../../shared/errors.ts';
+import type { WatcherJobEvent } from '../../shared/jobs.ts';
+import { answerWithin } from '../../shared/timeLimit.ts';
+import type { Service } from '../base/Service.ts';
+import { getDaemon, RequestExpired } from '../engine/pythonDaemon.ts';
+import { spawnPython } from '../engine/spawnPython.ts';
+import { fileExists } from '../startInit/queuedParts.ts';
+import { type Thumbnail, ThumbnailVerdicts } from './ThumbnailVerdicts.ts';
+
+const BATCH_SIZE = 10;
+const WIDTH = 200;
+
+const THUMB_JOB_TIMEOUT_MS = 30_000;
+const THUMB_MIN_TIMEOUT_MS = 120_000;
+/** How long the queue waits for a batch that passed its limit and that the engine still works on. */
+const THUMB_LATE_WAIT_MS = 600_000;
+
+/**
+ * Draws the thumbnails of all hot folders, ten in one engine request, one request at a time. What a failed request
+ * left unreported is tried again one by one, after everything that waits.
+ */
+export class ThumbnailQueue {
+  readonly #waiting: Thumbnail[] = [];
+  readonly #retries: Thumbnail[] = [];
+  /** The jobs that wait, are being drawn, or will be tried again. */
+  readonly #pending = new Set<string>();
+  readonly #verdicts: ThumbnailVerdicts;
+  #working: Promise<void> | null = null;
+
+  constructor(private readonly service: Pick<Service, 'mediator' | 'logger'>) {
+    this.#verdicts = new ThumbnailVerdicts(service);
+  }
+
+  /** False when the job is pending already. */
+  add(thumbnail: Thumbnail): boolean {
+    if (this.#pending.has(thumbnail.jobId)) return false;
+    this.#pending.add(thumbnail.jobId);
+    this.#verdicts.expect(thumbnail.jobId);
+    this.#waiting.push(thumbnail);
+    this.#working ??= this.#work();
+    return true;
+  }
+
+  /** A part without a PDF gets its thumbnail elsewhere. */
+  addArrival({ payload: { job_id, pdf, root_path } }: WatcherJobEvent): void {
+    if (!pdf || !root_path) return;
+    this.add({ jobId: job_id, pdfPath: pdf, outputPath: join(root_path, 'derived', 'thumbs', `${job_id}.png`) });
+  }
+
+  isPending(jobId: string): boolean {
+    return this.#pending.has(jobId);
+  }
+
+  /** Resolves when nothing waits and nothing is being drawn. */
+  async idle(): Promise<void> {
+    while (this.#working) await this.#working;
+  }
+
+  async #work(): Promise<void> {
+    while (this.#waiting.length > 0 || this.#retries.length > 0) {
+      if (this.#waiting.length > 0) await this.#drawBatch(this.#waiting.splice(0, BATCH_SIZE));
+      else while (this.#retries.length > 0) await this.#retry(this.#retries.shift()!);
+    }
+    this.#pending.clear(); // Whoever was forgotten on the way can be asked for again.
+    this.#working = null;
+  }
+
+  async #drawBatch(batch: Thumbnail[]): Promise<void> {
+    const { failure, unreported } = await this.#draw(batch, 'PdfThumb');
+    if (!failure) return;
+    if (unreported.length > 1) this.#retries.push(...unreported);
+    else for (const thumbnail of unreported) await this.#settle(thumbnail, failure);
+
+    // The engine takes one request at a time: another one would only wait behind this one.
+    if (failure instanceof RequestExpired) {
+      await answerWithin(THUMB_LATE_WAIT_MS, failure.lateDone).catch(() => undefined);
+    }
+  }
+
+  async #retry(thumbnail: Thumbnail): Promise<void> {
+    if (await fileExists(thumbnail.outputPath)) return this.#succeed(thumbnail.jobId); // It was finished late.
+    const { failure, unreported } = await this.#draw([thumbnail], 'PdfThumb-Retry');
+    if (failure && unreported.length > 0) await this.#settle(thumbnail, failure);
+  }
+
+  async #draw(batch: Thumbnail[], label: string): Promise<{ failure: unknown; unreported: Thumbnail[] }> {
+    const unreported = new Map(batch.map((thumbnail) => [thumbnail.jobId, thumbnail]));
+    const onMessage = ({ job_id = '', ok, error }: EngineMessage) => {
+      const thumbnail = unreported.get(job_id);
+      if (!thumbnail || ok === undefined) return;
+      unreported.delete(job_id);
+      if (ok) return this.#succeed(job_id);
+      this.#pending.delete(job_id);
+      this.#verdicts.fail(thumbnail, error);
+    };
+    const onLateMessage = ({ job_id, ok }: EngineMessage) => {
+      const thumbnail = batch.find(({ jobId }) => jobId === job_id);
+      if (thumbnail && ok) void this.#verdicts.succeedLate(thumbnail);
+    };
+    const request = {
+      payload: payloadOf(batch),
+      timeout: Math.max(THUMB_MIN_TIMEOUT_MS, batch.length * THUMB_JOB_TIMEOUT_MS),
+      onMessage,
+    };
+
+    let failure: unknown = null;
+    try {
+      const daemon = getDaemon();
+      if (daemon?.isReady) await daemon.send({ ...request, onLateMessage }).promise;
+      else await spawnPython({ ...request, label }).promise;
+    } catch (error) {
+      failure = error;
+      this.service.logger.warn(`[${label}] ${unreported.size} of ${batch.length} unreported: ${messageOf(error)}`);
+    }
+    return { failure, unreported: [...unreported.values()] };
+  }
+
+  #succeed(jobId: string): void {
+    this.#pending.delete(jobId);
+    this.#verdicts.succeed(jobId);
+  }
+
+  async #settle(thumbnail: Thumbnail, failure: unknown): Promise<void> {
+    await this.#verdicts.settle(thumbnail, messageOf(failure));
+    this.#pending.delete(thumbnail.jobId);
+  }
+}
+
+function payloadOf(batch: Thumbnail[]): EnginePayload<'pdf_thumb'> {
+  const jobs = batch.map(({ jobId, pdfPath, outputPath }) => ({
+    job_id: jobId,
+    pdf_path: pdfPath,
+    output_path: outputPath,
+  }));
+  return { type: 'pdf_thumb', jobs, width: WIDTH };
+}

@@ -1,0 +1,98 @@
+import { mkdir, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { messageOf } from '../../shared/errors.ts';
+import { t } from '../../shared/i18n/i18n.ts';
+import { replaceFile } from '../base/files.ts';
+import type { Service } from '../base/Service.ts';
+import { fileExists } from '../startInit/queuedParts.ts';
+
+export interface Thumbnail {
+  jobId: string;
+  pdfPath: string;
+  outputPath: string;
+}
+
+const NO_REASON = 'PDF 변환 실패';
+
+/**
+ * Records how each thumbnail turned out. A failure leaves a marker file, so that nobody tries again for ever, and a
+ * reason in the job database, so that the user sees it. The engine may still finish a thumbnail whose time was up:
+ * a success always wins, whichever comes first.
+ */
+export class ThumbnailVerdicts {
+  readonly #failures = new Map<string, { text: string; markerWrite: Promise<void> }>();
+  readonly #lateSuccesses = new Set<string>();
+
+  constructor(private readonly service: Pick<Service, 'mediator' | 'logger'>) {}
+
+  /** The thumbnail is drawn anew: an earlier success no longer counts. */
+  expect(jobId: string): void {
+    this.#lateSuccesses.delete(jobId);
+  }
+
+  succeed(jobId: string): void {
+    this.service.mediator.notification('DB.COMPLETE_PDF_TO_PNG', { job_id: jobId });
+  }
+
+  fail(thumbnail: Thumbnail, reason = ''): void {
+    const { jobId } = thumbnail;
+    if (this.#lateSuccesses.has(jobId)) return;
+    const { mediator, logger } = this.service;
+    const known = reason || NO_REASON;
+    const text = t('thumb.pdfConversionFailed', { reason: known });
+    logger.warn(`[PdfThumb] Job ${jobId} failed: ${known}`);
+    this.#failures.set(jobId, { text, markerWrite: this.#writeMarker(thumbnail, known) });
+    mediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', { job_id: jobId, verify_status: 'fail', options_json: text });
+    this.#refreshList();
+  }
+
+  /** Settles a thumbnail that the engine never reported. */
+  async settle(thumbnail: Thumbnail, reason: string): Promise<void> {
+    if (await fileExists(thumbnail.outputPath)) this.succeed(thumbnail.jobId);
+    else if (!(await fileExists(markerOf(thumbnail)))) this.fail(thumbnail, reason);
+  }
+
+  /** The engine has finished a thumbnail after its time was up. */
+  async succeedLate(thumbnail: Thumbnail): Promise<void> {
+    const { jobId } = thumbnail;
+    this.#lateSuccesses.add(jobId);
+    try {
+      await this.#withdrawFailure(thumbnail);
+      this.succeed(jobId);
+      this.#refreshList();
+    } catch (error) {
+      this.service.logger.warn(`[PdfThumb] The late thumbnail of job ${jobId} was not recorded: ${messageOf(error)}`);
+    }
+  }
+
+  async #withdrawFailure(thumbnail: Thumbnail): Promise<void> {
+    const { jobId } = thumbnail;
+    const failure = this.#failures.get(jobId);
+    if (!failure) return;
+    this.#failures.delete(jobId);
+    await failure.markerWrite; // It would make the marker again.
+    await rm(markerOf(thumbnail), { force: true });
+
+    const { mediator } = this.service;
+    const job = await mediator.request('DB.GET_JOB_DATA', { job_id: jobId });
+    const isStillOurs = job?.verify_status === 'fail' && job.options_json === failure.text;
+    if (isStillOurs) {
+      mediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', { job_id: jobId, verify_status: '', options_json: '' });
+    }
+  }
+
+  async #writeMarker(thumbnail: Thumbnail, reason: string): Promise<void> {
+    try {
+      await mkdir(dirname(thumbnail.outputPath), { recursive: true });
+      await replaceFile(markerOf(thumbnail), reason);
+    } catch (error) {
+      this.service.logger.warn(`[PdfThumb] Job ${thumbnail.jobId} has no failure marker: ${messageOf(error)}`);
+    }
+  }
+
+  #refreshList(): void {
+    this.service.mediator.notification('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
+  }
+}
+
+const markerOf = ({ outputPath }: Thumbnail) => outputPath.replace(/\.png$/, '.failed');

@@ -1,0 +1,44 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { JobTicket, WatcherJobEvent } from '../../shared/jobs.ts';
+
+/** The files of one part that waits in a work folder. All but the first two appear while it is prepared. */
+export function jobFiles(workPath: string, jobId: string) {
+  const folder = join(workPath, 'queued', jobId);
+  const derived = join(folder, 'derived');
+  return {
+    folder,
+    ticket: join(folder, 'ticket.json'),
+    original: join(folder, 'original.pdf'),
+    thumb: join(derived, 'thumbs', `${jobId}.png`),
+    /** Says why there will never be a thumbnail. */
+    thumbFailure: join(derived, 'thumbs', `${jobId}.failed`),
+    svg: join(derived, 'svg', `${jobId}.svg`),
+    flattened: join(derived, 'svg', `${jobId}_flattened.svg`),
+  };
+}
+
+/** None when the work folder cannot be read: no hot folder was ever set. */
+export async function queuedJobIds(workPath: string): Promise<string[]> {
+  const entries = await readdir(join(workPath, 'queued'), { withFileTypes: true }).catch(() => []);
+  return entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
+}
+
+/** Null as long as the watcher has not finished the folder, and when the file is damaged. */
+export async function readTicket(path: string): Promise<JobTicket | null> {
+  try {
+    return JSON.parse(await readFile(path, 'utf8'));
+  } catch {
+    return null;
+  }
+}
+
+/** The part as its watcher reports it when it arrives. */
+export function arrivalOf(workPath: string, jobId: string, { original_name, source_type }: JobTicket): WatcherJobEvent {
+  const { folder, ticket, original } = jobFiles(workPath, jobId);
+  const pdf = source_type === 'pdf' && { pdf: original };
+  return {
+    event: 'queued',
+    payload: { job_id: jobId, original_name, source_type, ticket, queued_dir: folder, root_path: folder, ...pdf },
+  };
+}

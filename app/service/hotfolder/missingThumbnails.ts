@@ -1,0 +1,16 @@
+import { fileExists } from '../startInit/queuedParts.ts';
+import { jobFiles, queuedJobIds } from './jobFolders.ts';
+import type { Thumbnail } from './ThumbnailVerdicts.ts';
+
+/** PDFs that have neither a thumbnail nor a marker that says why not. */
+export async function missingThumbnails(workPath: string, isPending: (jobId: string) => boolean): Promise<Thumbnail[]> {
+  const missing: Thumbnail[] = [];
+  for (const jobId of await queuedJobIds(workPath)) {
+    // Asked first: a part that is drawn while a long list is read would be drawn twice.
+    if (isPending(jobId)) continue;
+    const { original, thumb, thumbFailure } = jobFiles(workPath, jobId);
+    if ((await fileExists(thumb)) || (await fileExists(thumbFailure)) || !(await fileExists(original))) continue;
+    missing.push({ jobId, pdfPath: original, outputPath: thumb });
+  }
+  return missing;
+}

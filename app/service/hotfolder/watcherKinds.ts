@@ -1,0 +1,37 @@
+import type { WatcherArea } from '../../shared/channels.ts';
+import type { WorkFolder } from '../settings/workFolders.ts';
+
+/** What sets one hot folder's watcher apart from the others. */
+export interface WatcherKind {
+  /** The run's name in the engine's log, and in square brackets before the watcher's own lines. */
+  readonly label: string;
+  readonly workFolder: WorkFolder;
+  readonly allowedExts: readonly string[];
+  readonly channels: WatcherArea;
+  /** The window hears of files that could not be taken in. */
+  readonly tellsOfLostFiles: boolean;
+}
+
+export const watcherKinds = {
+  keyring: {
+    label: 'HotFolder',
+    workFolder: 'hotfolder',
+    allowedExts: ['.pdf'],
+    channels: 'hotfolder',
+    tellsOfLostFiles: true,
+  },
+  sticker: {
+    label: 'HotFolder:Sticker',
+    workFolder: 'hotfolderSticker',
+    allowedExts: ['.png', '.jpg', '.jpeg', '.webp', '.tif', '.tiff', '.bmp', '.pdf'],
+    channels: 'hotfolder:sticker',
+    tellsOfLostFiles: true,
+  },
+  sheet: {
+    label: 'HotFolder:Sheet',
+    workFolder: 'hotfolderSheet',
+    allowedExts: ['.pdf'],
+    channels: 'hotfolder:sheet',
+    tellsOfLostFiles: false,
+  },
+} as const satisfies Record<string, WatcherKind>;

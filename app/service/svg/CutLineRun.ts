@@ -1,0 +1,177 @@
+import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
+import { messageOf } from '../../shared/errors.ts';
+import type { JobRow } from '../../shared/jobs.ts';
+import { config } from '../../shared/mediator/Config.ts';
+import type { ServiceContext } from '../base/Service.ts';
+import type { ServiceMediator } from '../base/ServiceMediator.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { spawnPython } from '../engine/spawnPython.ts';
+import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
+import { cutLineLayerNames } from '../settings/nestingOptions.ts';
+import { fileExists } from '../startInit/queuedParts.ts';
+import { isMarkedBad, markOfSuccess, NO_CUT_LINE, takesCutLineFromPdf } from './cutLineMarks.ts';
+
+export interface WaitingParts {
+  workPath: string;
+  productType: 'keyring' | 'sticker';
+}
+
+export interface RunContext extends Required<ServiceContext> {
+  flatten(workPath: string): Promise<unknown>;
+  /** Another run of the same parts follows. */
+  isRerunPending(): boolean;
+}
+
+/** One run over the parts of a work folder: their cut lines, their outlines, and a mark on those that got none. */
+export class CutLineRun {
+  /** Only these parts are judged: the ones that come in later belong to the next run. */
+  readonly #scope = new Set<string>();
+  readonly #recorded: Promise<void>[] = [];
+
+  constructor(
+    private readonly parts: WaitingParts,
+    private readonly context: RunContext,
+  ) {}
+
+  /** Never fails: what goes wrong is told on the bus. */
+  async run(): Promise<void> {
+    const { workPath, productType } = this.parts;
+    for (const jobId of await queuedJobIds(workPath)) this.#scope.add(jobId);
+
+    let finished: Promise<void> | undefined;
+    let lastError = '';
+    try {
+      await spawnPython({
+        payload: await this.#payload(),
+        label: `SVG Convert (${productType})`,
+        onMessage: (message) => {
+          if (message.job_id === 'complete') finished = this.#finish();
+          else if (message.job_id) this.#recorded.push(this.#record(message.job_id, message));
+        },
+        onStderr: (line) => {
+          if (/error:|Error/.test(line)) lastError = line;
+        },
+      }).promise;
+    } catch {
+      const error = failureText(lastError);
+      this.context.serviceMediator.notification('SVG.PDF_TO_SVG_ERROR', { productType, error });
+    }
+    await finished;
+  }
+
+  async #payload(): Promise<EnginePayload<'pdf_to_svg'>> {
+    const { nestRatio, cutlineFallbackImageArea, cutlineFallbackDpi } = config.nestOptions;
+    return {
+      type: 'pdf_to_svg',
+      hotfolder_dir: this.parts.workPath,
+      ratio: nestRatio,
+      layer: (await this.#layerNames()).join(','),
+      size: '600x400',
+      fallback_image_area: this.parts.productType !== 'sticker' && cutlineFallbackImageArea !== false,
+      image_area_dpi: cutlineFallbackDpi || 300,
+    };
+  }
+
+  /** From the saved record: the configuration holds the names of the product that is on the screen. */
+  async #layerNames(): Promise<string[]> {
+    const key = this.parts.productType === 'sticker' ? 'sticker_nesting_options' : 'nesting_options';
+    const record = await serviceRegistry
+      .get('settings')
+      ?.loadSettings(key)
+      .catch(() => null);
+    const saved = record ? cutLineLayerNames(record) : [];
+    const { layerNames, layerName } = config.spotColorOption;
+    return saved.length > 0 ? saved : (layerNames ?? [layerName || '칼선']);
+  }
+
+  async #record(jobId: string, message: EngineMessage): Promise<void> {
+    this.#scope.add(jobId);
+    try {
+      if (message.ok) await this.#recordCutLine(jobId, message);
+      else if (message.ok === false) await this.#recordFailure(jobId, message.error || NO_CUT_LINE);
+    } catch (error) {
+      this.context.logger.warn(`[SvgService] Job ${jobId} keeps its mark: ${messageOf(error)}`);
+    }
+  }
+
+  async #recordCutLine(jobId: string, message: EngineMessage): Promise<void> {
+    const bus = this.context.serviceMediator;
+    bus.notification('SVG.COMPLETE_PDF_TO_SVG', { ...message, job_id: jobId });
+    const job = await this.#job(jobId);
+    const mark = markOfSuccess(job, message['cutline_source'] === 'image_area' ? 'image_area' : 'layer');
+    if (mark && mark.verify_status !== (job?.verify_status ?? '')) this.#mark(jobId, mark);
+  }
+
+  async #recordFailure(jobId: string, reason: string): Promise<void> {
+    if (!(await this.#isJudged(jobId))) return;
+    const job = await this.#job(jobId);
+    if (!job || !isMarkedBad(job)) this.#mark(jobId, { verify_status: 'fail', options_json: reason });
+    this.#refreshList();
+  }
+
+  async #finish(): Promise<void> {
+    try {
+      await this.context.flatten(this.parts.workPath);
+      await Promise.all(this.#recorded);
+      await this.#markMissing();
+      // Only the last of several runs ends the window's wait.
+      this.#refreshList({ svgConvertComplete: !this.context.isRerunPending() });
+      if (this.parts.productType !== 'sticker') {
+        this.context.serviceMediator.notification('HOTFOLDER.CHECK_MISSING_THUMBS');
+      }
+    } catch (error) {
+      this.context.logger.error(`[SvgService] The outlines were not finished: ${messageOf(error)}`);
+    }
+  }
+
+  /** Parts that the engine passed over without a word. */
+  async #markMissing(): Promise<void> {
+    const { workPath } = this.parts;
+    for (const jobId of await queuedJobIds(workPath)) {
+      if (!this.#scope.has(jobId) || (await fileExists(jobFiles(workPath, jobId).svg))) continue;
+      if (!(await this.#isJudged(jobId))) continue;
+      const job = await this.#job(jobId);
+      if (job && !isMarkedBad(job)) this.#mark(jobId, { verify_status: 'fail', options_json: NO_CUT_LINE });
+    }
+  }
+
+  async #isJudged(jobId: string): Promise<boolean> {
+    return this.parts.productType !== 'sticker' || takesCutLineFromPdf(this.parts.workPath, jobId);
+  }
+
+  #job(jobId: string): Promise<JobRow | null> {
+    return this.context.serviceMediator.request('DB.GET_JOB_DATA', { job_id: jobId });
+  }
+
+  #mark(jobId: string, { verify_status, options_json }: Pick<JobRow, 'verify_status' | 'options_json'>): void {
+    this.context.serviceMediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', {
+      job_id: jobId,
+      verify_status: verify_status ?? '',
+      options_json: options_json ?? '',
+    });
+  }
+
+  #refreshList(flags: { svgConvertComplete?: boolean } = {}): void {
+    refreshList(this.context.serviceMediator, this.parts.productType, flags);
+  }
+}
+
+export function refreshList(
+  bus: ServiceMediator,
+  productType: WaitingParts['productType'],
+  flags: { svgConvertComplete?: boolean } = {},
+): void {
+  if (productType === 'sticker') {
+    bus.notification('HOTFOLDER.GET_STICKER_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST' });
+  } else {
+    bus.notification('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST', ...flags });
+  }
+}
+
+/** What the part list shows when the engine gave up. */
+function failureText(lastError: string): string {
+  if (/WinError 1455|페이징 파일/.test(lastError)) {
+    return '시스템 메모리가 부족하여 PDF 변환에 실패했습니다. 다른 프로그램을 종료한 후 다시 시도해 주세요.';
+  }
+  return lastError ? `PDF→SVG 변환 실패: ${lastError}` : 'PDF→SVG 변환 중 오류가 발생했습니다.';
+}

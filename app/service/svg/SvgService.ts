@@ -1,0 +1,127 @@
+import { readFile } from 'node:fs/promises';
+import { messageOf } from '../../shared/errors.ts';
+import type { Point, Polygon } from '../../shared/geometry/polygon.ts';
+import { config } from '../../shared/mediator/Config.ts';
+import type { Payload, Responds } from '../../shared/mediator/events.ts';
+import { Service } from '../base/Service.ts';
+import { spawnPython } from '../engine/spawnPython.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
+import { CutLineRun, refreshList, type WaitingParts } from './CutLineRun.ts';
+import { extractPathAreas, extractPolygon, type PartArea } from './flattenedSvg.ts';
+import { drawPlacement, type PlacementDrawing, type SheetDrawing } from './placementSvg.ts';
+
+/**
+ * Turns the PDFs of waiting parts into the outlines that nesting places, reads those outlines, and draws what was
+ * nested.
+ */
+export class SvgService extends Service implements Responds<'PdfToSvg' | 'SimplifyPath'> {
+  /** The work folders in which a run is active, each with the run that follows it. */
+  readonly #active = new Map<string, WaitingParts | null>();
+  #currentWorkPath = workFolderPath('hotfolder');
+
+  /**
+   * Two runs in one folder would rename the same files and fail each other's parts. So requests that come during a
+   * run become one run after it.
+   */
+  async respondToPdfToSvg({ workPath, productType }: Payload<'PdfToSvg'>): Promise<void> {
+    const parts = { workPath: workPath || workFolderPath('hotfolder'), productType: productType || 'keyring' };
+    if (this.#active.has(parts.workPath)) {
+      this.#active.set(parts.workPath, parts);
+      return;
+    }
+
+    this.#active.set(parts.workPath, null);
+    this.#currentWorkPath = parts.workPath;
+    const run = new CutLineRun(parts, {
+      serviceMediator: this.mediator,
+      logger: this.logger,
+      flatten: (folder) => this.simplifyPath(folder),
+      isRerunPending: () => Boolean(this.#active.get(parts.workPath)),
+    });
+    await run.run();
+
+    const next = this.#active.get(parts.workPath);
+    this.#active.delete(parts.workPath);
+    if (next) void this.respondToPdfToSvg(next);
+  }
+
+  async respondToSimplifyPath({ workPath, productType = 'sticker' }: Payload<'SimplifyPath'>): Promise<void> {
+    await this.simplifyPath(workPath);
+    refreshList(this.mediator, productType);
+  }
+
+  /** Makes the outline of every part that has a cut line. A part for which that fails is not ready, and no more. */
+  simplifyPath(workPath = this.#currentWorkPath): Promise<0> {
+    const { lineEpsilon, polygonOffset, polygonOffsetK, polygonOffsetAdaptive } = config.nestOptions;
+    return spawnPython({
+      payload: {
+        type: 'simplify_path',
+        hotfolder: workPath,
+        bezier_samples: 20,
+        line_epsilon: lineEpsilon ?? 0.1,
+        offset_px: polygonOffset || 0,
+        offset_k: polygonOffsetK || 0,
+        offset_adaptive: polygonOffsetAdaptive === true,
+      },
+      label: 'SimplifyPath',
+    }).promise;
+  }
+
+  /** The older way to make the outlines, with fixed tolerances. */
+  svg_flattening(workPath = this.#currentWorkPath): Promise<0> {
+    const { tol_flat, rdp_eps, rdp_eps_curve, min_seg, decimals, offset } = config.flattenOption;
+    return spawnPython({
+      payload: {
+        type: 'convert_pdf_svg_flatten',
+        hotfolder: workPath,
+        tol_flat,
+        rdp_eps,
+        rdp_eps_curve,
+        min_seg,
+        decimals,
+        offset,
+      },
+      label: 'SVG Flatten',
+      onMessage: ({ filename }) => {
+        const [job_id] = typeof filename === 'string' ? filename.split('.') : [];
+        if (job_id) this.mediator.notification('SVG.COMPLETE_SVG_FLATTEN', { job_id });
+      },
+    }).promise;
+  }
+
+  async readSvgFile(path: string): Promise<string> {
+    try {
+      return await readFile(path, 'utf8');
+    } catch (error) {
+      this.logger.error(`[SvgService] Failed to read SVG file: ${path}`);
+      throw error;
+    }
+  }
+
+  async extractPolygon(svg: string): Promise<Polygon> {
+    return extractPolygon(svg);
+  }
+
+  extractPathAreas(svg: string): PartArea | null {
+    return extractPathAreas(svg);
+  }
+
+  async getPartArea(path: string): Promise<PartArea | null> {
+    const area = extractPathAreas(await this.readSvgFile(path));
+    if (!area) this.logger.warn(`[SvgService] The outline says nothing about its area: ${path}`);
+    return area;
+  }
+
+  async generateSvgFromPlacement(
+    placement: PlacementDrawing,
+    sheet: SheetDrawing,
+    bin?: readonly Point[] | null,
+  ): Promise<string> {
+    try {
+      return drawPlacement(placement, sheet, bin);
+    } catch (error) {
+      this.logger.error(`[SvgService] Failed to generate SVG: ${messageOf(error)}`);
+      throw error;
+    }
+  }
+}
