@@ -11,13 +11,14 @@ export type Command<Name extends EngineCommandName> = (
 ) => Promise<EngineCommands[Name]['result'] | undefined>;
 
 /** Loaded when asked for, so that no command pays for the libraries of another. */
-const commands: { [Name in EngineCommandName]?: () => Promise<{ run: Command<Name> }> } = {
+const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name> }> } = {
   convert_pdf_svg_flatten: () => import('./commands/convert_pdf_svg_flatten.ts'),
   creating_sheet_nest_pdf: () => import('./commands/creating_sheet_nest_pdf.ts'),
   extract_pdf_dims: () => import('./commands/extract_pdf_dims.ts'),
   pdf_thumb: () => import('./commands/pdf_thumb.ts'),
   pdf_to_svg: () => import('./commands/pdf_to_svg.ts'),
   simplify_path: () => import('./commands/simplify_path.ts'),
+  watch_hotfolder: () => import('./commands/watch_hotfolder.ts'),
 };
 
 /**
@@ -31,7 +32,7 @@ export async function runCommand(payload: unknown, send: Send): Promise<number> 
     return 2;
   }
   try {
-    const { run } = (await commands[type]!()) as { run: Command<EngineCommandName> };
+    const { run } = (await commands[type]()) as { run: Command<EngineCommandName> };
     const result = await run(payload as EnginePayload, send);
     if (result) send({ ok: true, ...(result as object) });
     return 0;

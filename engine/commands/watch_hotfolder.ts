@@ -1,0 +1,83 @@
+import { setImmediate as otherWork, setTimeout as pause } from 'node:timers/promises';
+import type { WatcherCounts, WatcherEvent } from '../../app/shared/engineCommands.ts';
+import { Inbox } from '../hotfolder/Inbox.ts';
+import { type Intake, JobFolders } from '../hotfolder/JobFolders.ts';
+import { reasonOf } from '../messages.ts';
+import type { Command } from '../runCommand.ts';
+
+const BETWEEN_LOOKS = 500;
+const BETWEEN_SUMMARIES = 2000;
+
+/** Runs until its process is ended. Network drives tell of no changes, so the folder is looked at again and again. */
+export const run: Command<'watch_hotfolder'> = async ({ hotfolder_path, work_path, allowed_exts }) => {
+  const inbox = new Inbox(hotfolder_path);
+  const jobs = new JobFolders(hotfolder_path, work_path, allowed_exts);
+  const report = new Report();
+  for (const intake of jobs.untouched()) report.intake(intake);
+  for (;;) {
+    const now = performance.now();
+    try {
+      for (const intake of jobs.finishBegun()) report.intake(intake);
+    } catch {
+      // A drive is away or full: the next round tries again.
+    }
+    report.count('files_seen', inbox.look(now));
+    for (const name of inbox.due(now)) {
+      await otherWork(); // Such as noticing that the application has ended.
+      try {
+        if (!inbox.isComplete(name, now)) continue;
+        report.intake(await jobs.take(name));
+        inbox.taken(name);
+      } catch (error) {
+        if (inbox.failed(name, now)) report.gaveUp(name, reasonOf(error));
+      }
+    }
+    report.summary(inbox.waiting, now);
+    await pause(BETWEEN_LOOKS);
+  }
+};
+
+const noCounts = (): WatcherCounts => ({ files_seen: 0, files_enqueued: 0, moved_to_bins: 0, errors: 0 });
+
+/** Tells the application what happens, one line of JSON for each event. */
+class Report {
+  /** Since the last summary. */
+  #counts = noCounts();
+  readonly #totals = noCounts();
+  #lastInbox = -1;
+  #lastSummary = Number.NEGATIVE_INFINITY;
+
+  count(what: keyof WatcherCounts, by = 1): void {
+    this.#counts[what] += by;
+    this.#totals[what] += by;
+  }
+
+  intake(intake: Intake): void {
+    if ('job' in intake) {
+      this.count('files_enqueued');
+      this.#print({ event: 'queued', payload: intake.job });
+    } else {
+      this.count('moved_to_bins');
+      this.#print({ event: 'unsupported_type', payload: { file: intake.refused } });
+    }
+  }
+
+  gaveUp(file: string, error: string): void {
+    this.count('errors');
+    this.#print({ event: 'retry_exhausted', payload: { file, error } });
+  }
+
+  /** At once when the last file is taken, now and then while files wait, and never while nothing happens. */
+  summary(inbox: number, now: number): void {
+    const isQuiet = inbox === this.#lastInbox && Object.values(this.#counts).every((count) => count === 0);
+    if (inbox ? now - this.#lastSummary < BETWEEN_SUMMARIES : isQuiet) return;
+    this.#print({ event: 'summary', payload: { summary: { inbox_files: inbox, ...this.#counts } } });
+    this.#counts = noCounts();
+    this.#lastInbox = inbox;
+    this.#lastSummary = now;
+  }
+
+  #print(event: WatcherEvent extends infer Each ? Omit<Each, 'totals'> : never): void {
+    process.stdout.write(`${JSON.stringify({ ...event, totals: this.#totals })}\n`);
+  }
+}

@@ -1,0 +1,101 @@
+import { readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { hasItsEnd } from './hasItsEnd.ts';
+import { extensionOf } from './JobFolders.ts';
+import { SIDECAR_ENDING } from './ticket.ts';
+
+/** Names of files that other programs are still writing or keep for themselves. */
+const NOT_FOR_US = /^(\.|~\$|thumbs\.db$|desktop\.ini$)|\.(part|tmp|partial|crdownload|download)$/i;
+
+/** How long a file must stand still, in milliseconds, by what its end says. */
+const STILL = { whole: 1000, unknown: 3000, incomplete: 30_000 };
+
+/** After so many failures a file no longer counts as waiting. It is still tried now and then. */
+const TRIES = 5;
+const LONGEST_PAUSE = 60_000;
+
+interface Sighting {
+  size: number;
+  mtimeMs: number;
+  unchangedSince: number;
+  failures: number;
+  tryAt: number;
+}
+
+/** The files of a hot folder, and which of them are complete. */
+export class Inbox {
+  readonly #folder: string;
+  readonly #sightings = new Map<string, Sighting>();
+
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  /** How many files wait to be taken. */
+  get waiting(): number {
+    let count = 0;
+    for (const { failures } of this.#sightings.values()) if (failures < TRIES) count++;
+    return count;
+  }
+
+  /** Looks at the folder again and answers how many files are new. A folder that is gone is an empty one. */
+  look(now: number): number {
+    let seen = 0;
+    const names = new Set(this.#list());
+    for (const name of this.#sightings.keys()) if (!names.has(name)) this.#sightings.delete(name);
+    for (const name of names) {
+      const file = this.#sightings.get(name);
+      const { size, mtimeMs } = this.#measure(name);
+      if (file?.size === size && file.mtimeMs === mtimeMs) continue;
+      if (!file) seen++;
+      this.#sightings.set(name, { size, mtimeMs, unchangedSince: now, failures: 0, tryAt: now + STILL.whole });
+    }
+    return seen;
+  }
+
+  /** The files to look at more closely now, by name. */
+  due(now: number): string[] {
+    const due = [...this.#sightings].filter(([, { tryAt }]) => tryAt <= now);
+    return due.map(([name]) => name).sort();
+  }
+
+  /** Fails when the file cannot be opened. */
+  isComplete(name: string, now: number): boolean {
+    const { size = 0, unchangedSince = now } = this.#sightings.get(name) ?? {};
+    const isWhole = size > 0 && hasItsEnd(join(this.#folder, name), extensionOf(name));
+    const needed = isWhole ? STILL.whole : isWhole === undefined ? STILL.unknown : STILL.incomplete;
+    return now - unchangedSince >= needed;
+  }
+
+  taken(name: string): void {
+    this.#sightings.delete(name);
+  }
+
+  /** Answers true when that was the last of the tries that count. */
+  failed(name: string, now: number): boolean {
+    const file = this.#sightings.get(name);
+    if (!file) return false;
+    file.failures++;
+    file.tryAt = now + Math.min(LONGEST_PAUSE, 1000 * 2 ** file.failures);
+    return file.failures === TRIES;
+  }
+
+  #list(): string[] {
+    try {
+      return readdirSync(this.#folder, { withFileTypes: true })
+        .filter((entry) => entry.isFile() && !NOT_FOR_US.test(entry.name) && !entry.name.endsWith(SIDECAR_ENDING))
+        .map(({ name }) => name);
+    } catch {
+      return []; // A network drive may come back.
+    }
+  }
+
+  /** Nothing when the file has just gone, which the next look finds out. */
+  #measure(name: string): { size: number; mtimeMs: number } {
+    try {
+      return statSync(join(this.#folder, name));
+    } catch {
+      return { size: 0, mtimeMs: 0 };
+    }
+  }
+}

@@ -1,0 +1,105 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { extname, join, parse } from 'node:path';
+import type { JobTicket, WatcherJobEvent } from '../../app/shared/jobs.ts';
+import { finishMove, moveFile } from './moveFile.ts';
+import { makeTicket, SIDECAR_ENDING } from './ticket.ts';
+
+export type Intake = { job: WatcherJobEvent['payload'] } | { refused: string };
+
+/**
+ * Makes job folders of the files in a hot folder. Each is put together in `staging` and appears in `queued` by one rename, so
+ * that a process killed at any moment loses no file and takes none twice.
+ */
+export class JobFolders {
+  readonly #hotFolder: string;
+  readonly #work: string;
+  readonly #extensions: ReadonlySet<string>;
+
+  constructor(hotFolder: string, workFolder: string, extensions: readonly string[]) {
+    this.#hotFolder = hotFolder;
+    this.#work = workFolder;
+    this.#extensions = new Set(extensions);
+    for (const name of ['staging', 'queued', 'bins']) mkdirSync(join(workFolder, name), { recursive: true });
+  }
+
+  /** Moves a file out of the hot folder: into a job folder, or to `bins` when it is of no use here. */
+  async take(name: string): Promise<Intake> {
+    const id = randomUUID();
+    const folder = join(this.#work, 'staging', id);
+    const path = join(this.#hotFolder, name);
+    const extension = extensionOf(name);
+    mkdirSync(folder, { recursive: true });
+    try {
+      const ticket = makeTicket(path, name, extension === '.pdf' ? 'pdf' : 'image');
+      writeFileSync(join(folder, 'ticket.json'), JSON.stringify(ticket, null, 2), { flush: true });
+      await moveFile(path, folder, `original${extension}`);
+    } catch (error) {
+      rmSync(folder, { recursive: true, force: true });
+      throw error;
+    }
+    return this.#finish(id);
+  }
+
+  /** Brings to an end what was begun, by a process that was killed or with a drive that went away. */
+  *finishBegun(): Generator<Intake> {
+    for (const id of readdirSync(join(this.#work, 'staging'))) {
+      const folder = join(this.#work, 'staging', id);
+      if (originalIn(folder)) yield this.#finish(id);
+      else rmSync(folder, { recursive: true, force: true }); // Its file is still in the hot folder.
+    }
+  }
+
+  /** Queued jobs that the application may never have heard of: whatever it does with a part leaves a trace. */
+  *untouched(): Generator<Intake> {
+    for (const id of readdirSync(join(this.#work, 'queued'))) {
+      const folder = join(this.#work, 'queued', id);
+      if (existsSync(join(folder, 'ticket.json')) && !existsSync(join(folder, 'derived'))) yield this.#describe(id);
+    }
+  }
+
+  #finish(id: string): Intake {
+    const folder = join(this.#work, 'staging', id);
+    finishMove(folder);
+    const { original_name: name } = readTicket(folder);
+    if (!existsSync(join(this.#hotFolder, name))) {
+      rmSync(join(this.#hotFolder, name + SIDECAR_ENDING), { force: true });
+    }
+    if (this.#extensions.has(extensionOf(name))) {
+      renameSync(folder, join(this.#work, 'queued', id));
+      return this.#describe(id);
+    }
+    renameSync(join(folder, originalIn(folder)!), freePath(join(this.#work, 'bins'), name));
+    rmSync(folder, { recursive: true, force: true });
+    return { refused: name };
+  }
+
+  #describe(id: string): Intake {
+    const folder = join(this.#work, 'queued', id);
+    const { original_name, source_type } = readTicket(folder);
+    return {
+      job: {
+        job_id: id,
+        original_name,
+        source_type,
+        ticket: join(folder, 'ticket.json'),
+        queued_dir: folder,
+        root_path: folder,
+        ...(source_type === 'pdf' && { pdf: join(folder, 'original.pdf') }),
+      },
+    };
+  }
+}
+
+export const extensionOf = (name: string) => extname(name).toLowerCase();
+
+const originalIn = (folder: string) => readdirSync(folder).find((name) => parse(name).name === 'original');
+
+const readTicket = (folder: string): JobTicket => JSON.parse(readFileSync(join(folder, 'ticket.json'), 'utf8'));
+
+function freePath(folder: string, name: string): string {
+  const { name: stem, ext } = parse(name);
+  let path = join(folder, name);
+  for (let number = 1; existsSync(path); number++) path = join(folder, `${stem} (${number})${ext}`);
+  return path;
+}

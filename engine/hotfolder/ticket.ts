@@ -1,0 +1,31 @@
+import { readFileSync } from 'node:fs';
+import type { JobTicket, WebOrder } from '../../app/shared/jobs.ts';
+
+/** Stands behind the name of an order's file in the name of the record that came with it. */
+export const SIDECAR_ENDING = '.moxtrel.json';
+
+const ORDER_FIELDS = ['order_code', 'product_type', 'cut_type', 'sheet_cut_line', 'shape', 'nest_unit'] as const;
+
+/** The record of a new job, with the facts of the web order when the file came with them. */
+export function makeTicket(path: string, name: string, sourceType: JobTicket['source_type']): JobTicket {
+  const order = readSidecar(path + SIDECAR_ENDING);
+  return {
+    original_name: name.normalize('NFC'), // Some systems keep Korean letters in parts.
+    source_type: sourceType,
+    origin: order ? 'web' : 'local',
+    ...(order && {
+      order: Object.fromEntries(ORDER_FIELDS.flatMap((field) => (field in order ? [[field, order[field]]] : []))),
+      qty: Number(order.qty) || 0,
+    }),
+    history: [{ ts: new Date().toISOString() }],
+  };
+}
+
+function readSidecar(path: string): (WebOrder & { origin?: unknown; qty?: unknown }) | null {
+  try {
+    const record = JSON.parse(readFileSync(path, 'utf8'));
+    return record?.origin === 'web' ? record : null;
+  } catch {
+    return null; // Files that somebody puts into the folder by hand have none.
+  }
+}
