@@ -1,5 +1,5 @@
 import type { SettingsRecords } from '../shared/settingsRecords.ts';
-import { changeLanguage, getCurrentLanguage, initRendererI18n, translateStaticDOM } from './i18nRenderer.ts';
+import { changeLanguage, initRendererI18n, translateStaticDOM } from './i18nRenderer.ts';
 
 void start();
 keepStrayDropsOut();
@@ -7,11 +7,13 @@ if (window.env.NODE_ENV !== 'development') console.log = console.debug = console
 
 async function start(): Promise<void> {
   await initRendererI18n(await savedLanguage());
+  // Loading the module builds and initialises the screens; they translate in the chosen language.
+  const { mediator } = await import('./mediator/AppMediator.ts');
   translateStaticDOM();
-  offerLanguages();
-  window.qk.onLanguageChanged(async (language) => {
-    await changeLanguage(language);
+  window.qk.onLanguageChanged(async (lang) => {
+    await changeLanguage(lang);
     translateStaticDOM();
+    mediator.notification('LanguageChanged', { lang });
   });
 }
 
@@ -22,12 +24,6 @@ async function savedLanguage(): Promise<string> {
   } catch {
     return 'ko'; // The window must open all the same; the choice can be made again at the foot of the side bar.
   }
-}
-
-function offerLanguages(): void {
-  const select = document.querySelector<HTMLSelectElement>('#sidebarLangSelect')!;
-  select.value = getCurrentLanguage();
-  select.addEventListener('change', () => void window.qk.invoke('i18n:changeLanguage', select.value));
 }
 
 /** A file dropped beside a drop zone must not open in place of the window's page. */

@@ -6,7 +6,7 @@ import type { NestingSheetRow } from '../channels.ts';
 import type { GridPlacementAnswer, GridPlacementOrder, NfpPair, NoFit, NoFitAnswer } from '../geometry/nofit.ts';
 import type { JobsProgress } from '../intake/jobsProgress.ts';
 import type { JobRow, QueuedList, SheetJobRow, VerifyStatus, WatcherJobEvent } from '../jobs.ts';
-import type { HotFolderSetting } from '../settingsRecords.ts';
+import type { HotFolderSetting, SettingsKey } from '../settingsRecords.ts';
 import type { NestOptions } from './defaultOptions.ts';
 import type { EventKey, NamesByKey } from './eventNames.ts';
 
@@ -55,6 +55,19 @@ export interface Notifications {
 
   // Customer intake
   IntakeJobStatus: JobsProgress;
+
+  // The window: these stay inside it
+  LanguageChanged: { lang: string };
+  MenuChangedToCustomerIntake: undefined;
+  MenuChangedToImpose: undefined;
+  MenuChangedToKeyring: undefined;
+  MenuChangedToSticker: undefined;
+  MenuChangedToPreprocess: undefined;
+  HotfolderSettingsSaved: { key: SettingsKey } | undefined;
+
+  // Illustrator
+  IllustratorConnect: Record<string, never> | undefined;
+  IllustratorStatusChanged: { connected: boolean };
 
   // Updates
   UpdateCheck: undefined;

@@ -1,0 +1,80 @@
+import { t } from '../i18nRenderer.ts';
+import { build, html } from './markup.ts';
+
+export interface SpinnerParts {
+  /** Colour of the dot before the text: a running nesting is red, files on their way are orange. */
+  readonly dot: keyof typeof DOT_COLOURS;
+  /** Ends the spinner after this time without a `progress` call. */
+  readonly stallMs?: number;
+  readonly onStall?: () => void;
+}
+
+const DOT_COLOURS = { red: 'var(--stop)', orange: 'var(--warn)', green: 'var(--done)' };
+
+/**
+ * Work in progress that covers the whole window, with the seconds it has taken so far. All spinners share the
+ * one overlay of the page, so each only ever ends what it has shown itself.
+ */
+export class Spinner {
+  readonly #parts: SpinnerParts;
+  #shown = false;
+  #ticker: ReturnType<typeof setInterval> | undefined;
+  #stall: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(parts: SpinnerParts) {
+    this.#parts = parts;
+  }
+
+  get isShown(): boolean {
+    return this.#shown;
+  }
+
+  /** A second call counts the seconds from 0 again. */
+  show(text: string): void {
+    const started = Date.now();
+    const write = () => {
+      const seconds = Math.floor((Date.now() - started) / 1000);
+      writeText(`${text} ${seconds}${t('nest.seconds')}`, this.#parts.dot);
+    };
+    clearInterval(this.#ticker);
+    this.#ticker = setInterval(write, 1000);
+    this.#shown = true;
+    this.progress();
+    write();
+    overlay()?.classList.add('active');
+  }
+
+  /** Something has moved on: the time after which the work counts as stalled begins again. */
+  progress(): void {
+    clearTimeout(this.#stall);
+    const { stallMs, onStall } = this.#parts;
+    if (!this.#shown || !stallMs) return;
+    this.#stall = setTimeout(() => {
+      this.hide();
+      onStall?.();
+    }, stallMs);
+  }
+
+  /** Stops the count and shows another text in its place. */
+  say(text: string, dot = this.#parts.dot): void {
+    clearInterval(this.#ticker);
+    writeText(text, dot);
+  }
+
+  hide(): void {
+    if (!this.#shown) return;
+    this.#shown = false;
+    clearInterval(this.#ticker);
+    clearTimeout(this.#stall);
+    overlay()?.classList.remove('active');
+  }
+}
+
+function overlay(): HTMLElement | null {
+  return document.getElementById('nestingSpinnerOverlay');
+}
+
+function writeText(text: string, dot: keyof typeof DOT_COLOURS): void {
+  const mark = build(html`<span class="mark" style="color: ${DOT_COLOURS[dot]}">●</span>`);
+  overlay()?.querySelector('.nesting-spinner-text')?.replaceChildren(mark, ` ${text}`);
+}

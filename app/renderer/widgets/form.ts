@@ -1,0 +1,66 @@
+/** Rows of a settings form: put them into `<div class="form">`; labels stand left, fields right. */
+import { html, Markup } from './markup.ts';
+
+export interface Choice {
+  readonly value: string;
+  readonly label: string;
+  readonly title?: string;
+}
+
+/** A label with its field; `id` names the field that a click on the label reaches. */
+export function row(label: string, field: Markup, id?: string): Markup {
+  return id ? html`<label for="${id}">${label}</label>${field}` : html`<span class="label">${label}</span>${field}`;
+}
+
+/** The line between two groups of rows. */
+export const divider = new Markup('<hr>');
+
+export function textField(id: string, { value = '', placeholder = '' } = {}): Markup {
+  return html`<input class="field" type="text" id="${id}" value="${value}" placeholder="${placeholder}">`;
+}
+
+export function numberField(
+  id: string,
+  {
+    unit = '',
+    value = '',
+    min = '',
+    max = '',
+    step = 'any',
+  }: Partial<Record<'unit' | 'min' | 'max' | 'step' | 'value', string>> = {},
+): Markup {
+  const field = html`<input class="field" type="number" id="${id}" value="${value}" min="${min}" max="${max}" step="${step}">`;
+  return unit
+    ? html`<span class="unit short">${field}<i>${unit}</i></span>`
+    : html`<span class="short">${field}</span>`;
+}
+
+export function selectField(id: string, choices: readonly Choice[]): Markup {
+  return html`<select class="field" id="${id}">${choices.map(option)}</select>`;
+}
+
+export function option({ value, label, title }: Choice): Markup {
+  return html`<option value="${value}" title="${title ?? ''}">${label}</option>`;
+}
+
+/** A folder that is chosen, not typed. */
+export function pathField(id: string, browse: { id: string; label: string }, placeholder = ''): Markup {
+  return html`
+    <div class="line">
+      <input class="field" type="text" readonly id="${id}" placeholder="${placeholder}">
+      <button type="button" class="btn" id="${browse.id}">${browse.label}</button>
+    </div>`;
+}
+
+export function checkBox(id: string, label: string): Markup {
+  return html`<label class="check"><input type="checkbox" id="${id}">${label}</label>`;
+}
+
+export function radio(name: string, value: string, label: string): Markup {
+  return html`<label class="check"><input type="radio" name="${name}" value="${value}">${label}</label>`;
+}
+
+/** Several fields or boxes under one another beside one label. */
+export function stack(...fields: Markup[]): Markup {
+  return html`<div class="stack">${fields}</div>`;
+}
