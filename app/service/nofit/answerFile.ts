@@ -37,12 +37,17 @@ const COMMA = code(',');
 const MINUS = code('-');
 const POINT = code('.');
 const ZERO = code('0');
+const NINE = code('9');
 const NULL = code('n');
 /** Whole numbers up to this, divided by a power of ten, give exactly the number that was written. */
 const MOST_DIGITS = 15;
+/** In bytes, as in `{"x":0`. */
+const SHORTEST_COORDINATE = 6;
+
+/** Grows to the largest file read so far; what a file holds is copied out at its end. */
+let scratch = new Float64Array(0);
 
 class AnswerReader {
-  readonly #coordinates: Float64Array;
   #coordinateCount = 0;
   readonly #counts: number[] = [];
 
@@ -50,8 +55,8 @@ class AnswerReader {
     private readonly bytes: Buffer,
     public at: number,
   ) {
-    // A coordinate takes seven bytes at least.
-    this.#coordinates = new Float64Array(Math.ceil(bytes.length / 7));
+    const mostCoordinates = Math.ceil(bytes.length / SHORTEST_COORDINATE);
+    if (scratch.length < mostCoordinates) scratch = new Float64Array(mostCoordinates);
   }
 
   answers(): PackedAnswers {
@@ -64,7 +69,7 @@ class AnswerReader {
         sizes.push(this.#list(() => this.#ring()));
       }
     });
-    const coordinates = this.#coordinates.subarray(0, this.#coordinateCount);
+    const coordinates = scratch.slice(0, this.#coordinateCount);
     return { rings: { coordinates, counts: Int32Array.from(this.#counts) }, sizes: Int32Array.from(sizes) };
   }
 
@@ -79,27 +84,33 @@ class AnswerReader {
     this.#skip('}');
   }
 
+  /** The hot loop: nearly all of a file is points, `{"x":1.5,"y":2}`. */
   #points(): void {
-    const place = this.#counts.push(0) - 1;
-    this.#counts[place] = this.#list(() => {
-      this.#skip('{"x":');
-      this.#coordinates[this.#coordinateCount++] = this.#number();
-      this.#skip(',"y":');
-      this.#coordinates[this.#coordinateCount++] = this.#number();
-      this.#skip('}');
-    });
+    const { bytes } = this;
+    const first = this.#coordinateCount;
+    this.#skip('[');
+    while (bytes[this.at] === OPEN_RECORD) {
+      this.at += '{"x":'.length;
+      scratch[this.#coordinateCount++] = this.#number();
+      if (bytes[this.at] !== COMMA) break;
+      this.at += ',"y":'.length;
+      scratch[this.#coordinateCount++] = this.#number();
+      if (bytes[this.at++] !== CLOSE_RECORD) break;
+      if (bytes[this.at] === COMMA) this.at++;
+    }
+    this.#skip(']');
+    this.#counts.push((this.#coordinateCount - first) / 2);
   }
 
   /** Reads the members of a list and returns their number. */
   #list(member: () => void): number {
     this.#skip('[');
     let count = 0;
-    if (this.bytes[this.at] !== CLOSE_LIST) {
-      do {
-        member();
-        count++;
-      } while (this.bytes[this.at++] === COMMA);
-      this.at--;
+    while (this.bytes[this.at] !== CLOSE_LIST) {
+      member();
+      count++;
+      if (this.bytes[this.at] !== COMMA) break;
+      this.at++;
     }
     this.#skip(']');
     return count;
@@ -108,30 +119,30 @@ class AnswerReader {
   #number(): number {
     const { bytes } = this;
     const start = this.at;
-    const negative = bytes[this.at] === MINUS;
-    if (negative) this.at++;
-    let digits = 0;
+    let at = bytes[start] === MINUS ? start + 1 : start;
+    const firstDigit = at;
     let value = 0;
-    let decimals = -1;
-    for (; ; this.at++) {
-      const byte = bytes[this.at]!;
-      if (byte >= ZERO && byte <= ZERO + 9) {
-        value = value * 10 + byte - ZERO;
-        digits++;
-        if (decimals >= 0) decimals++;
-      } else if (byte === POINT) decimals = 0;
-      else break;
+    let point = 0;
+    let byte = bytes[at]!;
+    while ((byte >= ZERO && byte <= NINE) || byte === POINT) {
+      if (byte === POINT) point = at;
+      else value = value * 10 + byte - ZERO;
+      byte = bytes[++at]!;
     }
+    this.at = at;
     // An exponent, too many digits, or the null that stands for no number.
-    if (digits === 0 || digits > MOST_DIGITS || !isEnd(bytes[this.at])) return this.#anyNumber(start);
-    if (decimals > 0) value /= POWERS_OF_TEN[decimals]!;
-    return negative ? -value : value;
+    if (at === firstDigit || at - firstDigit > MOST_DIGITS || (byte !== COMMA && byte !== CLOSE_RECORD)) {
+      return this.#anyNumber(start);
+    }
+    if (point > 0) value /= POWERS_OF_TEN[at - point - 1]!;
+    return firstDigit > start ? -value : value;
   }
 
   #anyNumber(start: number): number {
-    while (this.at < this.bytes.length && !isEnd(this.bytes[this.at])) this.at++;
-    const value = JSON.parse(this.bytes.toString('latin1', start, this.at)) as number | null;
-    return value ?? Number.NaN;
+    let end = start;
+    while (end < this.bytes.length && this.bytes[end] !== COMMA && this.bytes[end] !== CLOSE_RECORD) end++;
+    this.at = end;
+    return (JSON.parse(this.bytes.toString('latin1', start, end)) as number | null) ?? Number.NaN;
   }
 
   #skip(text: string): void {
@@ -144,7 +155,3 @@ class AnswerReader {
 }
 
 const POWERS_OF_TEN = Array.from({ length: MOST_DIGITS + 1 }, (_, exponent) => 10 ** exponent);
-
-function isEnd(byte: number | undefined): boolean {
-  return byte === COMMA || byte === CLOSE_RECORD;
-}

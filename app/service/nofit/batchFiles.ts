@@ -11,33 +11,36 @@ export interface BatchFile {
 
 /** Cuts the pairs into batches. An outline is written as text once, however many pairs share it. */
 export function batchFiles({ outlines, pairs }: PackedPairs, size: number, nfpEngine: string): BatchFile[] {
-  const polygons = unpackPolygons(outlines);
-  const texts: Buffer[] = [];
-  const outline = (index: number) => (texts[index] ??= Buffer.from(JSON.stringify(polygons[index])));
-  const pairText = ({ A, B, rest }: PackedPairs['pairs'][number]): Buffer[] => {
-    const parts: Buffer[] = [Buffer.from(JSON.stringify(rest).slice(0, -1))];
-    let empty = parts[0]!.length === 1;
-    for (const [name, index] of [
-      ['A', A],
-      ['B', B],
-    ] as const) {
-      if (index < 0) continue;
-      parts.push(Buffer.from(`${empty ? '' : ','}"${name}":`), outline(index));
-      empty = false;
-    }
-    return [...parts, Buffer.from('}')];
+  const polygons = unpackPolygons({ ...outlines, coordinates: outlines.coordinates.map(rounded) });
+  const member = (opening: string) => {
+    const texts = new Map<number, Buffer>();
+    return (index: number): Buffer => {
+      let text = texts.get(index);
+      if (!text) texts.set(index, (text = Buffer.from(`${opening}${JSON.stringify(polygons[index] ?? null)}`)));
+      return text;
+    };
   };
+  const memberA = member('{"A":');
+  const memberB = member(',"B":');
 
   const batches: BatchFile[] = [];
   for (let startIndex = 0; startIndex < pairs.length; startIndex += size) {
     const batch = pairs.slice(startIndex, startIndex + size);
     const label = String(batches.length);
     const content = () => {
-      const facts = JSON.stringify({ batchLabel: label, startIndex, nfpEngine });
-      const list = batch.flatMap((pair, at) => (at > 0 ? [Buffer.from(','), ...pairText(pair)] : pairText(pair)));
-      return Buffer.concat([Buffer.from('{"pairs":['), ...list, Buffer.from(`],${facts.slice(1)}`)]);
+      const facts = JSON.stringify({ batchLabel: label, startIndex, nfpEngine }).slice(1);
+      const text = batch.flatMap(({ A, B, rest }, at) => {
+        const others = JSON.stringify({ inside: false, ...rest }).slice(1);
+        return [memberA(A), memberB(B), Buffer.from(`,${others}${at < batch.length - 1 ? ',' : ''}`)];
+      });
+      return Buffer.concat([Buffer.from('{"pairs":['), ...text, Buffer.from(`],${facts}`)]);
     };
     batches.push({ label, startIndex, count: batch.length, content });
   }
   return batches;
+}
+
+/** Answers are rounded far more coarsely, and the process reads the shorter numbers in half the time. */
+function rounded(coordinate: number): number {
+  return Math.round(coordinate * 1e9) / 1e9;
 }

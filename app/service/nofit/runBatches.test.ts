@@ -66,7 +66,7 @@ test('every pair gets its answer, whichever batch is done first, and no file sta
   );
   expect(reaches(run)).toEqual(pairs.map((_, index) => index + 1 + 1.5e-7));
   expect(run.stats).toMatchObject({ totalPairs: 10, successCount: 10, nativeCount: 10, engineStats: { c2Pairs: 10 } });
-  expect(children.seen.pairs.find(({ B }) => (B as Polygon)[1]!.x === 5)).toEqual(pairs[4]);
+  expect(children.seen.pairs.find(({ B }) => (B as Polygon)[1]!.x === 5)).toMatchObject(pairs[4]!);
   expect([children.seen.most, children.seen.limits]).toEqual([2, [120_000, 120_000, 120_000, 120_000]]);
   expect(existsSync(children.seen.folder)).toBe(false);
 });

@@ -3,6 +3,7 @@ import { mkdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { NfpPair, NoFitAnswer } from '../../shared/geometry/nofit.ts';
+import { SerialQueue } from '../../shared/serial.ts';
 import { readAnswerFile } from './answerFile.ts';
 import { type BatchFile, batchFiles } from './batchFiles.ts';
 import { byFallback, rebuilt } from './computePairs.ts';
@@ -12,6 +13,11 @@ import { type BatchAnswers, type BatchRequest, type BatchStats, packAnswers } fr
 /** Computes one batch file into another, in a process of its own. */
 export interface BatchProcesses {
   run(inputFile: string, outputFile: string, timeLimitMs: number): Promise<void>;
+}
+
+interface WrittenBatch extends BatchFile {
+  inputFile: string;
+  written: Promise<void>;
 }
 
 interface Outcome extends BatchAnswers {
@@ -33,7 +39,14 @@ export async function runBatches(
   const folder = join(tmpdir(), 'moxtrel-nfp-cache', runId());
   await mkdir(folder, { recursive: true });
 
-  const batches = batchFiles(pairs, nfpBatchSize, nfpEngine);
+  // The files of later batches are written while the processes compute the first.
+  const writing = new SerialQueue();
+  const batches = batchFiles(pairs, nfpBatchSize, nfpEngine).map((batch) => {
+    const inputFile = join(folder, `nfp-input-${batch.label}.json`);
+    const written = writing.run(() => writeFile(inputFile, batch.content()));
+    written.catch(ignore); // Whoever runs the batch hears of it.
+    return { ...batch, inputFile, written };
+  });
   const outcomes: Outcome[] = [];
   let next = 0;
   const lane = async () => {
@@ -54,12 +67,11 @@ export async function runBatches(
   return { results: outcomes.map(({ startIndex, answers }) => ({ startIndex, answers })), stats };
 }
 
-async function runBatch(batch: BatchFile, folder: string, processes: BatchProcesses): Promise<Outcome> {
-  const { label, startIndex, count } = batch;
-  const inputFile = join(folder, `nfp-input-${label}.json`);
+async function runBatch(batch: WrittenBatch, folder: string, processes: BatchProcesses): Promise<Outcome> {
+  const { label, startIndex, count, inputFile, written } = batch;
   const outputFile = join(folder, `nfp-output-${label}.json`);
   try {
-    await writeFile(inputFile, batch.content());
+    await written;
     await processes.run(inputFile, outputFile, Math.max(120_000, 3000 * count));
     const { answers, engineStats } = readAnswerFile(await readFile(outputFile));
     await rm(inputFile, { force: true }).catch(ignore);
@@ -107,5 +119,5 @@ function runId(): string {
 }
 
 function ignore(): void {
-  // Files left in the system's folder for temporary files harm nothing.
+  // What fails here is heard of elsewhere, or left a file in the system's temporary folder, which harms nothing.
 }
