@@ -15,8 +15,6 @@ export class Barrier {
   readonly maxY: number;
   /** Four numbers an edge: x and y of its upper end (least y), x and y of its lower end. */
   readonly edges: Float64Array;
-  /** All corner points, x and y in turn. */
-  readonly corners: Float64Array;
   private readonly slabs: number;
   private readonly perUnit: number;
   private readonly slabStart: Int32Array;
@@ -25,8 +23,7 @@ export class Barrier {
   constructor(rings: Ring[]) {
     let count = 0;
     for (const ring of rings) count += ring.length >> 1;
-    this.corners = rings.length === 1 ? rings[0]! : joined(rings);
-    const box = boxOf(this.corners);
+    const box = boxOf(rings.length === 1 ? rings[0]! : joined(rings));
     this.minX = box.minX;
     this.minY = box.minY;
     this.maxX = box.maxX;
@@ -173,43 +170,6 @@ export class Barrier {
       }
     }
   }
-
-  /** Calls `visit` for each point where an edge of `other`, moved by (dx, dy), crosses an edge of this region. */
-  visitCrossings(other: Barrier, dx: number, dy: number, visit: (x: number, y: number) => void): void {
-    const { edges, slabEdges, slabStart } = this;
-    for (let f = 0; f < other.edges.length; f += 4) {
-      const y0 = other.edges[f + 1]! + dy;
-      const y1 = other.edges[f + 3]! + dy;
-      if (y1 < this.minY || y0 > this.maxY) continue;
-      const x0 = other.edges[f]! + dx;
-      const x1 = other.edges[f + 2]! + dx;
-      const left = Math.min(x0, x1);
-      const right = Math.max(x0, x1);
-      if (right < this.minX || left > this.maxX) continue;
-      const firstSlab = this.slabAt(y0);
-      const lastSlab = this.slabAt(y1);
-      for (let slab = firstSlab; slab <= lastSlab; slab++) {
-        const to = slabStart[slab + 1]!;
-        for (let i = slabStart[slab]!; i < to; i++) {
-          const e = slabEdges[i]!;
-          const ex = edges[e]!;
-          const ey = edges[e + 1]!;
-          const ux = edges[e + 2]! - ex;
-          const uy = edges[e + 3]! - ey;
-          if (ey > y1 || ey + uy < y0 || (ex > right && ex + ux > right) || (ex < left && ex + ux < left)) continue;
-          const sideA = ux * (y0 - ey) - uy * (x0 - ex);
-          const sideB = ux * (y1 - ey) - uy * (x1 - ex);
-          if (sideA > 0 === sideB > 0) continue;
-          const sideC = (x1 - x0) * (ey - y0) - (y1 - y0) * (ex - x0);
-          const sideD = (x1 - x0) * (ey + uy - y0) - (y1 - y0) * (ex + ux - x0);
-          if (sideC > 0 === sideD > 0) continue;
-          if (slab > firstSlab && this.slabAt(ey - SLAB_MARGIN) < slab) continue;
-          const along = sideA / (sideA - sideB);
-          visit(x0 + along * (x1 - x0), y0 + along * (y1 - y0));
-        }
-      }
-    }
-  }
 }
 
 function isNear(px: number, py: number, dx: number, dy: number, side: number, distance: number): boolean {
@@ -288,6 +248,11 @@ export class Gaps {
     this.from.copyWithin(g, next, this.count);
     this.to.copyWithin(g, next, this.count);
     this.count -= next - g;
+  }
+
+  meets(from: number, to: number): boolean {
+    for (let g = 0; g < this.count; g++) if (this.from[g]! <= to && this.to[g]! >= from) return true;
+    return false;
   }
 
   private insert(at: number, from: number, to: number): void {

@@ -1,69 +1,121 @@
 import type { Barrier } from './barrier.ts';
-import { grown } from './region.ts';
+import type { Range } from './room.ts';
 
-/** A barrier at its place. */
-export interface Standing {
-  barrier: Barrier;
+/** A position on the edge of a no-fit polygon counts as free when it is no deeper inside than this. */
+const DEPTH = 5e-7;
+/** Positions whose x differs by less stand one above the other. */
+const SAME_X = 1e-5;
+
+interface Point {
   x: number;
   y: number;
 }
 
-/** A position on the edge of a barrier counts as free when it is no deeper inside than this. */
-const DEPTH = 5e-7;
-
 /**
- * The corners of a free region that only ever shrinks: what `room` holds and none of the barriers added since does.
- * A part that is to stand as far out as possible stands at one of them.
+ * Finds free positions exactly. The one nearest to some line is always a corner of the free region: the end of an
+ * edge, or a point where two edges meet or one meets the side of the box in question.
  */
-export class Corners {
-  count = 0;
-  x = new Float64Array(256);
-  y = new Float64Array(256);
-  private readonly barriers: Standing[] = [];
+export class CornerSearch {
+  private room: Barrier | null = null;
+  private roomX = 0;
+  private roomY = 0;
+  private readonly barriers: Barrier[] = [];
+  private readonly x: number[] = [];
+  private readonly y: number[] = [];
 
-  constructor(private readonly room: Barrier) {
-    this.addCornersOf({ barrier: room, x: 0, y: 0 }, []);
+  clear(): void {
+    this.room = null;
+    this.barriers.length = 0;
+    this.x.length = 0;
+    this.y.length = 0;
   }
 
-  takeAway(added: Standing): void {
-    const { barrier, x, y } = added;
-    let kept = 0;
-    for (let c = 0; c < this.count; c++) {
-      if (barrier.holds(this.x[c]! - x, this.y[c]! - y, DEPTH)) continue;
-      this.x[kept] = this.x[c]!;
-      this.y[kept++] = this.y[c]!;
+  setRoom(barrier: Barrier, x: number, y: number): void {
+    this.room = barrier;
+    this.roomX = x;
+    this.roomY = y;
+  }
+
+  add(barrier: Barrier, x: number, y: number): void {
+    this.barriers.push(barrier);
+    this.x.push(x);
+    this.y.push(y);
+  }
+
+  isFree(x: number, y: number): boolean {
+    if (this.room && !this.room.reaches(x - this.roomX, y - this.roomY, DEPTH)) return false;
+    for (let i = 0; i < this.barriers.length; i++) {
+      if (this.barriers[i]!.holds(x - this.x[i]!, y - this.y[i]!, DEPTH)) return false;
     }
-    this.count = kept;
-    const near = this.barriers.filter((other) => meet(other, added));
-    this.addCornersOf(added, near);
-    const keep = (px: number, py: number) => this.addIfFree(px + x, py + y, near);
-    barrier.visitCrossings(this.room, -x, -y, keep);
-    for (const other of near) barrier.visitCrossings(other.barrier, other.x - x, other.y - y, keep);
-    this.barriers.push(added);
+    return true;
   }
 
-  private addCornersOf({ barrier, x, y }: Standing, near: Standing[]): void {
-    const { corners } = barrier;
-    for (let i = 0; i < corners.length; i += 2) this.addIfFree(corners[i]! + x, corners[i + 1]! + y, near);
-  }
-
-  private addIfFree(x: number, y: number, near: Standing[]): void {
-    if (!this.room.reaches(x, y, DEPTH)) return;
-    for (const { barrier, x: dx, y: dy } of near) if (barrier.holds(x - dx, y - dy, DEPTH)) return;
-    if (this.count === this.x.length) {
-      this.x = grown(this.x, this.count * 2);
-      this.y = grown(this.y, this.count * 2);
+  /** The free position in the box whose x is nearest to `aim`; among equals the topmost. */
+  nearest(box: Range, aim: number): Point | null {
+    const { minX, maxX, minY, maxY } = box;
+    const wall = Math.min(maxX, Math.max(minX, aim));
+    if (this.isFree(wall, minY)) return { x: wall, y: minY };
+    const edges: number[] = [];
+    const owners: number[] = [];
+    const points: Point[] = [{ x: wall, y: maxY }];
+    const consider = (x: number, y: number) => {
+      if (x >= minX && x <= maxX && y >= minY && y <= maxY) points.push({ x, y });
+    };
+    let owner = -1;
+    const collect = (x0: number, y0: number, x1: number, y1: number) => {
+      edges.push(x0, y0, x1, y1);
+      owners.push(owner);
+      consider(x0, y0);
+      consider(x1, y1);
+      if (y1 > y0) {
+        consider(x0 + ((x1 - x0) * (minY - y0)) / (y1 - y0), minY);
+        consider(x0 + ((x1 - x0) * (maxY - y0)) / (y1 - y0), maxY);
+      }
+      const along = (wall - x0) / (x1 - x0);
+      if (along >= 0 && along <= 1) consider(wall, y0 + along * (y1 - y0));
+    };
+    this.room?.visitEdges(box, this.roomX, this.roomY, collect);
+    for (owner = 0; owner < this.barriers.length; owner++) {
+      this.barriers[owner]!.visitEdges(box, this.x[owner]!, this.y[owner]!, collect);
     }
-    this.x[this.count] = x;
-    this.y[this.count++] = y;
+    const plain = this.firstFree(points, aim);
+    const reach = plain ? Math.abs(plain.x - aim) : Infinity;
+    points.length = 0;
+    for (let i = 0; i < owners.length; i++) {
+      for (let j = i + 1; j < owners.length; j++) {
+        if (owners[i] === owners[j]) continue;
+        const meeting = meetingPoint(edges, i * 4, j * 4);
+        if (meeting && Math.abs(meeting.x - aim) <= reach) consider(meeting.x, meeting.y);
+      }
+    }
+    if (points.length === 0) return plain;
+    if (plain) points.push(plain);
+    return this.firstFree(points, aim);
+  }
+
+  private firstFree(points: Point[], aim: number): Point | null {
+    points.sort((a, b) => Math.abs(a.x - aim) - Math.abs(b.x - aim) || a.y - b.y);
+    let best: Point | null = null;
+    for (const point of points) {
+      if (best && Math.abs(point.x - aim) > Math.abs(best.x - aim) + SAME_X) break;
+      if ((!best || point.y < best.y) && this.isFree(point.x, point.y)) best = point;
+    }
+    return best;
   }
 }
 
-function meet(a: Standing, b: Standing): boolean {
-  return (
-    a.barrier.minX + a.x < b.barrier.maxX + b.x &&
-    b.barrier.minX + b.x < a.barrier.maxX + a.x &&
-    a.barrier.minY + a.y < b.barrier.maxY + b.y &&
-    b.barrier.minY + b.y < a.barrier.maxY + a.y
-  );
+function meetingPoint(edges: number[], a: number, b: number): Point | null {
+  const ax = edges[a]!;
+  const ay = edges[a + 1]!;
+  const adx = edges[a + 2]! - ax;
+  const ady = edges[a + 3]! - ay;
+  const bdx = edges[b + 2]! - edges[b]!;
+  const bdy = edges[b + 3]! - edges[b + 1]!;
+  const cross = adx * bdy - ady * bdx;
+  if (cross === 0) return null;
+  const px = edges[b]! - ax;
+  const py = edges[b + 1]! - ay;
+  const t = (px * bdy - py * bdx) / cross;
+  const u = (px * ady - py * adx) / cross;
+  return t >= 0 && t <= 1 && u >= 0 && u <= 1 ? { x: ax + t * adx, y: ay + t * ady } : null;
 }

@@ -127,11 +127,12 @@ class Arrangement {
   private next = new Int32Array(0);
   private x = new Float64Array(0);
   private y = new Float64Array(0);
-  /** Edges by horizontal slab: slab s holds slabEdges[slabStart[s]] up to slabStart[s + 1]. */
-  private slabs = 0;
-  private firstSlab = new Int32Array(0);
-  private slabStart = new Int32Array(0);
-  private slabEdges = new Int32Array(0);
+  /** A grid over all points. Cell c holds the edges cellEdges[cellStart[c]] up to cellStart[c + 1]. */
+  private side = 0;
+  private column = new Int32Array(0);
+  private row = new Int32Array(0);
+  private cellStart = new Int32Array(0);
+  private cellEdges = new Int32Array(0);
 
   /** Crossing k lies on edges edgeA[k] and edgeB[k], at the fractions alongA[k] and alongB[k] of them. */
   private crossings = 0;
@@ -148,6 +149,8 @@ class Arrangement {
   private pieceEdge = new Int32Array(0);
   /** How often the cycles wind around the region on the piece's left. */
   private winding = new Int32Array(0);
+  /** Pieces of cycles yet to be counted, each followed by its winding number. */
+  private readonly pending: number[] = [];
   private pieceOnA = new Int32Array(1024);
   private pieceOnB = new Int32Array(1024);
 
@@ -162,7 +165,7 @@ class Arrangement {
     this.n = cycles.count;
     this.next = cycles.next;
     this.shake(cycles, attempt);
-    this.sortIntoSlabs();
+    this.sortIntoCells();
     this.findCrossings();
     return this.crossings;
   }
@@ -172,7 +175,8 @@ class Arrangement {
     if (this.x.length < n) {
       this.x = new Float64Array(n * 2);
       this.y = new Float64Array(n * 2);
-      this.firstSlab = new Int32Array(n * 2);
+      this.column = new Int32Array(n * 2);
+      this.row = new Int32Array(n * 2);
       this.pieceStart = new Int32Array(n * 2 + 1);
     }
     let reach = 256;
@@ -187,62 +191,71 @@ class Arrangement {
     }
   }
 
-  private sortIntoSlabs(): void {
-    const { n, next, y, firstSlab } = this;
-    let low = Infinity;
-    let high = -Infinity;
+  private sortIntoCells(): void {
+    const { n, next, x, y, column, row } = this;
+    let minX = Infinity;
+    let minY = Infinity;
+    let maxX = -Infinity;
+    let maxY = -Infinity;
     for (let e = 0; e < n; e++) {
-      if (y[e]! < low) low = y[e]!;
-      if (y[e]! > high) high = y[e]!;
+      if (x[e]! < minX) minX = x[e]!;
+      if (x[e]! > maxX) maxX = x[e]!;
+      if (y[e]! < minY) minY = y[e]!;
+      if (y[e]! > maxY) maxY = y[e]!;
     }
-    const slabs = Math.min(4096, n);
-    const perUnit = (slabs - 1e-6) / (high - low);
-    if (this.slabStart.length <= slabs) this.slabStart = new Int32Array(slabs * 2 + 1);
-    const start = this.slabStart.fill(0, 0, slabs + 1);
+    const side = Math.min(64, Math.ceil(Math.sqrt(n)));
+    const perX = (side - 1e-6) / (maxX - minX);
+    const perY = (side - 1e-6) / (maxY - minY);
     for (let e = 0; e < n; e++) {
-      const a = ((y[e]! - low) * perUnit) | 0;
-      const b = ((y[next[e]!]! - low) * perUnit) | 0;
-      const last = Math.max(a, b);
-      firstSlab[e] = Math.min(a, b);
-      for (let s = firstSlab[e]!; s <= last; s++) start[s]!++;
+      column[e] = (x[e]! - minX) * perX;
+      row[e] = (y[e]! - minY) * perY;
     }
-    for (let s = 1; s <= slabs; s++) start[s]! += start[s - 1]!;
-    if (this.slabEdges.length < start[slabs]!) this.slabEdges = new Int32Array(start[slabs]! * 2);
+    this.side = side;
+    const cells = side * side;
+    if (this.cellStart.length <= cells) this.cellStart = new Int32Array(cells * 2 + 1);
+    const start = this.cellStart.fill(0, 0, cells + 1);
     for (let e = 0; e < n; e++) {
-      const a = ((y[e]! - low) * perUnit) | 0;
-      const b = ((y[next[e]!]! - low) * perUnit) | 0;
-      for (let s = Math.min(a, b); s <= Math.max(a, b); s++) this.slabEdges[--start[s]!] = e;
+      const f = next[e]!;
+      const right = Math.max(column[e]!, column[f]!);
+      const bottom = Math.max(row[e]!, row[f]!) * side;
+      for (let r = Math.min(row[e]!, row[f]!) * side; r <= bottom; r += side) {
+        for (let c = Math.min(column[e]!, column[f]!); c <= right; c++) start[r + c]!++;
+      }
     }
-    this.slabs = slabs;
+    for (let c = 1; c <= cells; c++) start[c]! += start[c - 1]!;
+    if (this.cellEdges.length < start[cells]!) this.cellEdges = new Int32Array(start[cells]! * 2);
+    const sorted = this.cellEdges;
+    for (let e = 0; e < n; e++) {
+      const f = next[e]!;
+      const right = Math.max(column[e]!, column[f]!);
+      const bottom = Math.max(row[e]!, row[f]!) * side;
+      for (let r = Math.min(row[e]!, row[f]!) * side; r <= bottom; r += side) {
+        for (let c = Math.min(column[e]!, column[f]!); c <= right; c++) sorted[--start[r + c]!] = e;
+      }
+    }
   }
 
   private findCrossings(): void {
-    const { next, x, y, firstSlab, slabStart, slabEdges, slabs } = this;
+    const { next, x, y, column, row, cellStart, cellEdges, side } = this;
+    const cells = side * side;
     this.crossings = 0;
-    for (let s = 0; s < slabs; s++) {
-      const to = slabStart[s + 1]!;
-      for (let i = slabStart[s]!; i < to; i++) {
-        const e = slabEdges[i]!;
+    for (let cell = 0; cell < cells; cell++) {
+      const to = cellStart[cell + 1]!;
+      for (let i = cellStart[cell]!; i < to - 1; i++) {
+        const e = cellEdges[i]!;
         const eEnd = next[e]!;
-        const eFirst = firstSlab[e]!;
         const ex = x[e]!;
         const ey = y[e]!;
         const fx = x[eEnd]!;
         const fy = y[eEnd]!;
         const dx = fx - ex;
         const dy = fy - ey;
-        const left = dx > 0 ? ex : fx;
-        const right = dx > 0 ? fx : ex;
         for (let j = i + 1; j < to; j++) {
-          const g = slabEdges[j]!;
+          const g = cellEdges[j]!;
           const gEnd = next[g]!;
           const gx = x[g]!;
-          const hx = x[gEnd]!;
-          if (gx < left ? hx < left : gx > right && hx > right) continue;
-          // Two edges may share several slabs: they meet in the first one only.
-          const gFirst = firstSlab[g]!;
-          if (Math.max(eFirst, gFirst) !== s) continue;
           const gy = y[g]!;
+          const hx = x[gEnd]!;
           const hy = y[gEnd]!;
           const sideG = dx * (gy - ey) - dy * (gx - ex);
           const sideH = dx * (hy - ey) - dy * (hx - ex);
@@ -250,6 +263,10 @@ class Arrangement {
           const sideE = (hx - gx) * (ey - gy) - (hy - gy) * (ex - gx);
           const sideF = (hx - gx) * (fy - gy) - (hy - gy) * (fx - gx);
           if (sideE >= 0 === sideF >= 0 || g === eEnd || gEnd === e) continue;
+          // Two edges may share several cells: they meet in the first one only.
+          const firstColumn = Math.max(Math.min(column[e]!, column[eEnd]!), Math.min(column[g]!, column[gEnd]!));
+          const firstRow = Math.max(Math.min(row[e]!, row[eEnd]!), Math.min(row[g]!, row[gEnd]!));
+          if (firstRow * side + firstColumn !== cell) continue;
           this.addCrossing(e, g, sideE / (sideE - sideF), sideG / (sideG - sideH), sideH >= 0 ? 1 : -1);
         }
       }
@@ -326,44 +343,65 @@ class Arrangement {
 
   /** Answers false when rounding got the better of the crossings and a cycle does not close on itself. */
   private countWindings(): boolean {
-    const { n, next, y, pieceStart, pieceCrossing, edgeA, turn, winding } = this;
+    const { n, pieceStart, winding, pending } = this;
     winding.fill(NONE, 0, pieceStart[n]!);
-    for (let first = 0; first < n; first++) {
-      if (winding[pieceStart[first]!] !== NONE) continue;
-      let top = first;
-      let before = first;
-      for (let e = first; ; e = next[e]!) {
-        if (y[next[e]!]! < y[top]!) {
-          top = next[e]!;
-          before = e;
-        }
-        if (next[e] === first) {
-          if (top === first) before = e;
-          break;
-        }
+    for (let e = 0; e < n; e++) {
+      if (winding[pieceStart[e]!] !== NONE) continue;
+      const top = this.topOfCycle(e);
+      if (!this.walk(pieceStart[top]!, this.windingAtTop(top))) return false;
+      // Cycles that cross one already counted learn from it, those without any contact are counted anew.
+      while (pending.length > 0) {
+        const w = pending.pop()!;
+        const piece = pending.pop()!;
+        if (winding[piece] === NONE && !this.walk(piece, w)) return false;
       }
-      const start = this.windingAtTop(before, top);
-      let w = start;
-      let e = top;
-      do {
-        const end = pieceStart[e + 1]!;
-        let p = pieceStart[e]!;
-        winding[p++] = w;
-        for (; p < end; p++) {
-          const k = pieceCrossing[p]!;
-          w += edgeA[k] === e ? -turn[k]! : turn[k]!;
-          winding[p] = w;
-        }
-        e = next[e]!;
-      } while (e !== top);
-      if (w !== start) return false;
     }
     return true;
   }
 
+  /** Goes round a cycle once, from a piece with the winding number `start` on its left. */
+  private walk(first: number, start: number): boolean {
+    const { next, pieceStart, pieceCrossing, pieceEdge, edgeA, turn, pieceOnA, pieceOnB, winding, pending } = this;
+    let e = pieceEdge[first]!;
+    let end = pieceStart[e + 1]!;
+    let p = first;
+    let w = start;
+    do {
+      winding[p++] = w;
+      if (p === end) {
+        e = next[e]!;
+        p = pieceStart[e]!;
+        end = pieceStart[e + 1]!;
+        continue;
+      }
+      const k = pieceCrossing[p]!;
+      const onA = edgeA[k] === e;
+      // Whether the other edge comes from the right: then its left side is what lies behind, else what lies ahead.
+      const rises = onA ? turn[k]! > 0 : turn[k]! < 0;
+      const other = onA ? pieceOnB[k]! : pieceOnA[k]!;
+      if (rises) {
+        if (winding[other] === NONE) pending.push(other, w);
+        w--;
+      } else {
+        w++;
+        if (winding[other - 1] === NONE) pending.push(other - 1, w);
+      }
+    } while (p !== first);
+    return w === start;
+  }
+
+  private topOfCycle(first: number): number {
+    const { next, y } = this;
+    let top = first;
+    for (let e = next[first]!; e !== first; e = next[e]!) if (y[e]! < y[top]!) top = e;
+    return top;
+  }
+
   /** The winding number on the left of edge `top`, which begins at its cycle's point of least y. */
-  private windingAtTop(before: number, top: number): number {
+  private windingAtTop(top: number): number {
     const { n, next, x, y } = this;
+    let before = top;
+    while (next[before] !== top) before = next[before]!;
     const atX = x[top]!;
     const atY = y[top]!;
     let w = 0;

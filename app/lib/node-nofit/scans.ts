@@ -1,5 +1,6 @@
+import { binFor, MARGIN } from './bin.ts';
 import { type Obstacle, type Range, Room, type Spot } from './room.ts';
-import { forgetWhenFull, placedShape } from './shapes.ts';
+import { forgetWhenFull, noFitOf, placedShape } from './shapes.ts';
 import type { Point, Polygon } from './types.ts';
 
 export interface Scene {
@@ -49,7 +50,10 @@ function bestOf(scene: Scene, config: ScanConfig, range: Range): Position {
   let best: Spot | undefined;
   let rotation = 0;
   for (const turn of config.rotations) {
-    const room = new Room(placedShape(scene.part, turn).shape, bin, obstacles, range);
+    const part = placedShape(scene.part, turn).shape;
+    const room = new Room(part, binFor(part, bin), obstacles, range, ({ shape, distance }) =>
+      noFitOf(shape, part, distance + MARGIN),
+    );
     const spot = room.topmost(config.scanStep, best);
     if (spot) {
       best = spot;
@@ -60,11 +64,16 @@ function bestOf(scene: Scene, config: ScanConfig, range: Range): Position {
 }
 
 function obstaclesOf(scene: Scene, toPlaced: number, toExclusions: number, toChildren: number): Obstacle[] {
-  const at = (distance: number) => (outline: Polygon) => ({ ...placedShape(outline), distance });
-  const real = (outline: Polygon) => outline.length >= 3;
-  return [
-    ...(scene.bin.children ?? []).filter(real).map(at(toChildren)),
-    ...scene.exclusions.filter(real).map(at(toExclusions)),
-    ...scene.placed.filter(real).map(at(toPlaced)),
-  ];
+  const obstacles: Obstacle[] = [];
+  const add = (outlines: Polygon[], distance: number) => {
+    for (const outline of outlines) {
+      if (outline.length < 3) continue;
+      const { shape, x, y } = placedShape(outline);
+      obstacles.push({ shape, x, y, distance });
+    }
+  };
+  add(scene.bin.children ?? [], toChildren);
+  add(scene.exclusions, toExclusions);
+  add(scene.placed, toPlaced);
+  return obstacles;
 }

@@ -1,4 +1,5 @@
 import { Barrier } from './barrier.ts';
+import { type Core, coreOf, widened } from './core.ts';
 import { grownOutline, innerFitRings, noFitRings, type Outline, outlineOf } from './nofit.ts';
 import type { Ring } from './ring.ts';
 import type { Point } from './types.ts';
@@ -13,6 +14,8 @@ export interface Shape {
   width: number;
   height: number;
   outline?: Outline;
+  core?: Core | null;
+  cores: Map<number, Core | null>;
   grown: Map<number, Outline>;
   /** No-fit polygons of this part around other shapes, by the distance to keep. */
   noFits: Map<number, Map<Shape, Barrier | null>>;
@@ -36,10 +39,56 @@ const OFF_GRID = Math.SQRT2 - 1;
 const MOST_KEPT_EDGES = 3_000_000;
 
 let known = new Map<number, Shape[]>();
+let recognised = new WeakMap<readonly Point[], Recognised[]>();
 let keptEdges = 0;
 let cut = new Float64Array(1024);
 
+/** An outline seen before, with what tells whether it has been changed since. */
+interface Recognised extends Placed {
+  turn: number;
+  length: number;
+  first: Point;
+  middle: Point;
+  last: Point;
+}
+
+/**
+ * The shape of an outline, turned by `turn` degrees about the origin, and its place. A list of points that was seen
+ * before is taken as unchanged when its length and three of its points are.
+ */
 export function placedShape(points: readonly Point[], turn = 0): Placed {
+  const before = recognised.get(points);
+  const found = before?.find((outline) => outline.turn === turn && isUnchanged(outline, points));
+  if (found) return found;
+  const placed = {
+    ...measured(points, turn),
+    turn,
+    length: points.length,
+    first: { ...points[0]! },
+    middle: { ...points[points.length >> 1]! },
+    last: { ...points[points.length - 1]! },
+  };
+  const kept = before?.filter((outline) => isUnchanged(outline, points)) ?? [];
+  recognised.set(points, [...kept, placed]);
+  return placed;
+}
+
+function isUnchanged({ length, first, middle, last }: Recognised, points: readonly Point[]): boolean {
+  if (length !== points.length) return false;
+  const start = points[0]!;
+  const half = points[length >> 1]!;
+  const end = points[length - 1]!;
+  return (
+    first.x === start.x &&
+    first.y === start.y &&
+    middle.x === half.x &&
+    middle.y === half.y &&
+    last.x === end.x &&
+    last.y === end.y
+  );
+}
+
+function measured(points: readonly Point[], turn: number): Placed {
   const n = points.length;
   if (cut.length < n * 2) cut = new Float64Array(n * 4);
   const cos = turn === 0 ? 1 : Math.cos((turn * Math.PI) / 180);
@@ -73,12 +122,13 @@ export function placedShape(points: readonly Point[], turn = 0): Placed {
 
 function shapeOf(length: number, hash: number, width: number, height: number): Shape {
   const alike = known.get(hash);
-  const found = alike?.find(({ ring }) => ring.length === length && ring.every((value, i) => value * GRID === cut[i]));
+  const found = alike?.find(({ ring }) => ring.length === length && isCut(ring));
   if (found) return found;
   const shape: Shape = {
     ring: cut.slice(0, length).map((value) => value / GRID),
     width,
     height,
+    cores: new Map(),
     grown: new Map(),
     noFits: new Map(),
     innerFits: new Map(),
@@ -86,6 +136,11 @@ function shapeOf(length: number, hash: number, width: number, height: number): S
   if (alike) alike.push(shape);
   else known.set(hash, [shape]);
   return shape;
+}
+
+function isCut(ring: Ring): boolean {
+  for (let i = 0; i < ring.length; i++) if (ring[i]! * GRID !== cut[i]) return false;
+  return true;
 }
 
 /** Where the upper left corner of `part`, relative to that of `obstacle`, comes closer than `distance` to it. */
@@ -138,6 +193,24 @@ export function isRectangle({ ring, width, height }: Shape): boolean {
   return true;
 }
 
+export function coreOfShape(shape: Shape): Core | null {
+  if (shape.core === undefined) {
+    const [piece] = outline(shape).pieces;
+    shape.core = piece && piece.holes.length === 0 ? coreOf(piece.outer.ring) : null;
+  }
+  return shape.core;
+}
+
+export function widenedCore(shape: Shape, distance: number): Core | null {
+  let core = shape.cores.get(distance);
+  if (core === undefined) {
+    const plain = coreOfShape(shape);
+    core = plain && widened(plain, distance);
+    shape.cores.set(distance, core);
+  }
+  return core;
+}
+
 function outline(shape: Shape): Outline {
   shape.outline ??= outlineOf(shape.ring);
   return shape.outline;
@@ -154,5 +227,6 @@ function grown(shape: Shape, distance: number): Outline {
 export function forgetWhenFull(): void {
   if (keptEdges < MOST_KEPT_EDGES) return;
   known = new Map();
+  recognised = new WeakMap();
   keptEdges = 0;
 }

@@ -1,7 +1,7 @@
-import type { Corners } from './corners.ts';
 import { ringOf } from './polygons.ts';
-import { type Box, boxOf, doubleArea } from './ring.ts';
-import { SheetKinds } from './sheetKinds.ts';
+import { boxOf, doubleArea } from './ring.ts';
+import { forgetWhenFull } from './shapes.ts';
+import { SheetParts } from './sheetParts.ts';
 import type { Point, Polygon } from './types.ts';
 
 export interface SheetPath {
@@ -26,7 +26,7 @@ export interface SheetRequest {
     spacing: number;
     maxConsecutiveFailures: number;
     timeoutMs: number;
-    /** Keep the used area low rather than narrow when the bin is at least as wide as high. */
+    /** Keep the used area low instead of narrow when the bin is at least as wide as high. */
     useBinAspectScore: boolean;
   };
 }
@@ -48,49 +48,46 @@ export interface SheetAnswer {
   fitness: number;
 }
 
-/** Scores and positions closer than this are equal. */
-const EQUAL = 1e-4;
+/** Height of the rows that are filled one after another. */
+const ROW = 0.2;
 
 /**
- * Fills one sheet: each part in turn goes where the used area grows least. Free positions are kept as the corners of
- * each kind's free region, so that a new part costs only its own surroundings.
+ * Fills one sheet: each part in turn goes as far to the left as it can, and there as far up. When the used area is to
+ * stay low instead, it goes up first.
  */
 export function nfpPlacePathsC2(request: SheetRequest): SheetAnswer {
   const started = performance.now();
+  forgetWhenFull();
   const { paths, config } = request;
-  const kinds = new SheetKinds(request);
   const binRing = ringOf(request.binPolygon);
-  const bin = boxOf(binRing);
-  const wide = config.useBinAspectScore && bin.maxX - bin.minX >= bin.maxY - bin.minY;
-  const [perWidth, perHeight] = wide ? [1, 2] : [2, 1];
-  const used: Box = { minX: Infinity, minY: Infinity, maxX: -Infinity, maxY: -Infinity };
+  const { minX: left, maxX: right, minY: top, maxY: bottom } = boxOf(binRing);
+  const rows = config.useBinAspectScore && right - left >= bottom - top;
+  const parts = new SheetParts(request, !rows);
   const placements: SheetPlacement[] = [];
+  let minX = Infinity;
+  let maxX = -Infinity;
   let failures = 0;
   for (const path of paths) {
     if (failures >= config.maxConsecutiveFailures) break;
     if (config.timeoutMs > 0 && performance.now() - started > config.timeoutMs) break;
-    const kind = kinds.of(path);
-    const corners = kinds.freeCorners(kind);
-    // Copies of a part that found no place find none either: only the first one counts as a failure.
-    if (!corners) continue;
-    const best = bestCorner(corners, kind.box, used, perWidth, perHeight);
-    if (best < 0) {
-      kind.corners = null;
+    const part = parts.of(path);
+    // The sheet only gets fuller: copies of a part that found no place find none either, and are no new failure.
+    if (part.isOut) continue;
+    const offset = parts.place(part, ROW);
+    if (!offset) {
+      part.isOut = true;
       failures++;
       continue;
     }
     failures = 0;
-    const x = corners.x[best]!;
-    const y = corners.y[best]!;
-    used.minX = Math.min(used.minX, kind.box.minX + x);
-    used.minY = Math.min(used.minY, kind.box.minY + y);
-    used.maxX = Math.max(used.maxX, kind.box.maxX + x);
-    used.maxY = Math.max(used.maxY, kind.box.maxY + y);
-    kinds.place(kind, x, y);
-    placements.push({ x, y, id: path.id, rotation: path.rotation });
+    for (const { x } of path.polygon) {
+      minX = Math.min(minX, x + offset.x);
+      maxX = Math.max(maxX, x + offset.x);
+    }
+    placements.push({ ...offset, id: path.id, rotation: path.rotation });
   }
   const numUnplaced = paths.length - placements.length;
-  const share = placements.length ? (used.maxX - used.minX) / Math.abs(doubleArea(binRing) / 2) : 0;
+  const share = placements.length ? (maxX - minX) / Math.abs(doubleArea(binRing) / 2) : 0;
   return {
     numPlaced: placements.length,
     numUnplaced,
@@ -98,21 +95,4 @@ export function nfpPlacePathsC2(request: SheetRequest): SheetAnswer {
     durationMs: performance.now() - started,
     fitness: paths.length ? 1 + share + 2 * numUnplaced : 0,
   };
-}
-
-function bestCorner({ count, x, y }: Corners, box: Box, used: Box, perWidth: number, perHeight: number): number {
-  let best = -1;
-  let bestScore = Infinity;
-  for (let c = 0; c < count; c++) {
-    const width = Math.max(used.maxX, box.maxX + x[c]!) - Math.min(used.minX, box.minX + x[c]!);
-    const height = Math.max(used.maxY, box.maxY + y[c]!) - Math.min(used.minY, box.minY + y[c]!);
-    const score = width * perWidth + height * perHeight;
-    if (best >= 0 && score > bestScore - EQUAL) {
-      if (score > bestScore + EQUAL || x[c]! > x[best]! + EQUAL) continue;
-      if (x[c]! > x[best]! - EQUAL && y[c]! >= y[best]!) continue;
-    }
-    best = c;
-    bestScore = score;
-  }
-  return best;
 }
