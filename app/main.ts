@@ -96,7 +96,7 @@ async function openWindow(): Promise<void> {
 }
 
 async function startServicesAndWatchers(): Promise<void> {
-  buildServices(serviceMediator, serviceRegistry);
+  buildServices(serviceMediator, serviceRegistry, host.life);
   await startServices(shell, serviceRegistry, views);
   await startEnabledWatchers(shell);
 }

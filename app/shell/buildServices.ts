@@ -1,3 +1,4 @@
+import type { ApplicationLife } from '../host/index.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import type { ServiceRegistry } from '../service/base/ServiceRegistry.ts';
 import type { Services } from '../service/base/services.ts';
@@ -8,12 +9,20 @@ import { NFPService } from '../service/nofit/NFPService.ts';
 import { SettingsService } from '../service/settings/SettingsService.ts';
 import { StartInitService } from '../service/startInit/StartInitService.ts';
 import { SvgService } from '../service/svg/SvgService.ts';
+import { createUpdateService, type UpdateService } from './updates/index.ts';
+
+declare module '../service/base/services.ts' {
+  /** Replacing the application is the shell's own business, but the service answers on the bus like any other. */
+  interface Services {
+    update: UpdateService;
+  }
+}
 
 /**
  * Builds every service and puts it on the bus and into the registry. The order is the order in which they
  * start and in which they hear of events.
  */
-export function buildServices(bus: ServiceMediator, registry: ServiceRegistry): void {
+export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, life: ApplicationLife): void {
   const context = { serviceMediator: bus, logger: console };
   const services = {
     settings: new SettingsService(context),
@@ -22,6 +31,7 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry): 
     sheetdb: new SheetDBService(context),
     svg: new SvgService(context),
     nfp: new NFPService(context),
+    update: createUpdateService(context, life),
     startInit: new StartInitService(context),
   } satisfies Services;
 

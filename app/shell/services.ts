@@ -13,11 +13,6 @@ export interface ServiceLookup {
  * the table of the service core replaces the one here.
  */
 interface ComingServices {
-  update: {
-    respondToUpdateCheck(): unknown;
-    respondToUpdateDownload(): unknown;
-    respondToUpdateInstall(): unknown;
-  };
   identity: {
     ensureIdentity(): Promise<IdentityRecord>;
     /** The current identity; its token is empty until the web service has confirmed it. */
