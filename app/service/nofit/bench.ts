@@ -7,7 +7,10 @@ import { NFPService } from './NFPService.ts';
 
 export const benchmarks = [60, 120].flatMap((points) => [
   { name: `no-fit pairs of ${points} points (Minkowski sum)`, run: async () => singlePairs(points) },
-  { name: `batch of 1,000 no-fit pairs of ${points} points (one thread)`, run: async () => batch(points) },
+  {
+    name: `batch of 1,000 no-fit pairs of ${points} points (one thread)`,
+    run: async () => quietly(() => batch(points)),
+  },
 ]);
 
 /** Parts as a nesting job has them: 45 different ones give a thousand pairs. */
@@ -46,6 +49,17 @@ async function batch(points: number) {
   }
   await service.stop();
   return { value: Math.round(shortest), unit: 'ms', ratio: oneThread / shortest };
+}
+
+/** The processes and their thread write what they do to standard output. */
+async function quietly<Result>(work: () => Promise<Result>): Promise<Result> {
+  const { write } = process.stdout;
+  process.stdout.write = () => true;
+  try {
+    return await work();
+  } finally {
+    process.stdout.write = write;
+  }
 }
 
 function computeAll(pairs: ReturnType<typeof pairsOf>): void {

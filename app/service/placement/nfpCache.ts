@@ -17,10 +17,16 @@ export function nfpKey({ A, B, inside, Arotation, Brotation }: NfpKey): string {
   return JSON.stringify({ A, B, inside, Arotation, Brotation });
 }
 
+/** Null for a foreign text. */
 export function readNfpKey(text: string): NfpKey | null {
   try {
-    return JSON.parse(text) as NfpKey;
+    return JSON.parse(text) as NfpKey | null;
   } catch {
-    return null; // A foreign entry: whoever reads the cache passes over it.
+    return null;
   }
+}
+
+/** Told from the text alone: the bin stands in the place of part A. */
+export function isInnerFit(text: string): boolean {
+  return text.startsWith('{"A":-1,');
 }
