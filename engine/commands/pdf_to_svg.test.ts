@@ -1,0 +1,85 @@
+import { execFile } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { promisify } from 'node:util';
+import { afterAll, expect, test } from 'vitest';
+import { type EnginePayload, readReply } from '../../app/shared/engineCommands.ts';
+import { makePdf } from '../testing/makePdf.ts';
+
+const engine = resolve(import.meta.dirname, '../../dist/resources/python/engine.js');
+const work = mkdtempSync(join(tmpdir(), 'parts-'));
+afterAll(() => rmSync(work, { recursive: true }));
+
+const drawing = (id: string, ending = '') => join(work, 'queued', id, 'derived/svg', `${id}${ending}.svg`);
+
+function addJob(id: string, ticket: object, content?: string): void {
+  const folder = join(work, 'queued', id);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'ticket.json'), JSON.stringify(ticket));
+  if (content !== undefined) makePdf(join(folder, 'original.pdf'), { size: [200, 100], content });
+}
+
+async function run(payload: EnginePayload) {
+  const { stdout } = await promisify(execFile)(process.execPath, [
+    engine,
+    'convert',
+    '--json',
+    JSON.stringify(payload),
+  ]);
+  return stdout
+    .split('\n')
+    .map(readReply)
+    .filter((message) => message !== null);
+}
+
+const cutLines: EnginePayload = {
+  type: 'pdf_to_svg',
+  hotfolder_dir: work,
+  ratio: 0.1,
+  layer: '칼선',
+  fallback_image_area: true,
+};
+const outlines: EnginePayload = {
+  type: 'simplify_path',
+  hotfolder: work,
+  bezier_samples: 20,
+  line_epsilon: 0.1,
+  offset_px: 0.07,
+  offset_k: 0.7,
+  offset_adaptive: true,
+};
+
+test('prepares the queued parts that need it, each once, whatever is wrong with others', async () => {
+  const pdf = { source_type: 'pdf' };
+  addJob('good', pdf, '50 20 100 50 re f');
+  addJob('empty', pdf, '');
+  addJob('lost', pdf);
+  addJob('damaged', pdf, '');
+  writeFileSync(join(work, 'queued/damaged/original.pdf'), '%PDF-1.4');
+  addJob('image', { source_type: 'image' }, '0 0 9 9 re f');
+  addJob('sheet', { ...pdf, origin: 'web', order: { nest_unit: 'sheet' } }, '0 0 9 9 re f');
+
+  const messages = await run(cutLines);
+  expect(messages.at(-1)).toEqual({ job_id: 'complete', ok: true });
+  expect(Object.fromEntries(messages.slice(0, -1).map(({ job_id, ...rest }) => [job_id, rest]))).toEqual({
+    good: { ok: true, cutline_source: 'image_area' },
+    empty: { ok: false, error: 'ERR_NO_PATHS' },
+    lost: { ok: false, error: 'ERR_PDF_NOT_FOUND' },
+    damaged: { ok: false, error: 'ERR_CONVERSION_FAILED_IN_LAYER|칼선' },
+  });
+
+  expect(await run(outlines)).toEqual([{ filename: 'good.svg', ok: true }]);
+  // Nesting looks for these attributes by their text.
+  const outline = readFileSync(drawing('good', '_flattened'), 'utf8');
+  expect(outline).toMatch(/<pdf width="200" height="100"\/>\s*<transform scale="0.1" translate="0,0"\/>/);
+  const [, points = ''] = /points="([^"]+)"/.exec(outline) ?? [];
+  const corners = points.split(' ').map((pair) => pair.split(',').map((value) => Math.round(Number(value))));
+  expect(corners.toSorted().join(' ')).toBe('15,3 15,8 5,3 5,8');
+  const [, area] = /<pathAreas total_svg_units2="([\d.]+)"/.exec(outline) ?? [];
+  expect(Number(area)).toBeCloseTo(10.14 * 5.14, 0);
+
+  rmSync(drawing('good'));
+  await run(cutLines);
+  expect(existsSync(drawing('good'))).toBe(false);
+});

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import { subtract, unite } from '../../app/shared/geometry/clipper.ts';
+import { signedArea } from '../../app/shared/geometry/path.ts';
+import type { Curve } from './curves.ts';
+import { partOutline } from './partOutline.ts';
+
+const rectangle = (x: number, y: number, width: number, height: number): Curve => ({
+  start: [x, y],
+  pieces: [
+    [x + width, y],
+    [x + width, y + height],
+    [x, y + height],
+  ],
+  closed: true,
+});
+
+const reversed = ({ start, pieces }: Curve): Curve => ({ start, pieces: pieces.toReversed(), closed: true });
+
+/** Four curves, as drawing programs make circles. */
+function circle(x: number, y: number, r: number): Curve {
+  const k = r * 0.5522847;
+  return {
+    start: [x + r, y],
+    pieces: [
+      [x + r, y + k, x + k, y + r, x, y + r],
+      [x - k, y + r, x - r, y + k, x - r, y],
+      [x - r, y - k, x - k, y - r, x, y - r],
+      [x + k, y - r, x + r, y - k, x + r, y],
+    ],
+    closed: true,
+  };
+}
+
+const outline = (curves: Curve[], growth = 0.07, tolerance = 0.1) =>
+  partOutline(curves, 0.1, { samples: 20, tolerance, growth: () => growth, decimals: 4 });
+
+const areaOf = (curves: Curve[], ...rules: [growth?: number, tolerance?: number]) =>
+  signedArea(outline(curves, ...rules));
+
+test('corners stay, and the outline grows evenly', () => {
+  expect([...outline([rectangle(100, 50, 200, 100)])].sort((a, b) => a - b)).toEqual(
+    [9.93, 9.93, 30.07, 30.07, 4.93, 4.93, 15.07, 15.07].sort((a, b) => a - b),
+  );
+});
+
+test.each([
+  ['a hole is left out', [rectangle(0, 0, 100, 100), rectangle(40, 40, 9, 9)], 100],
+  ['an eye that reaches over the edge', [rectangle(0, 0, 100, 100), reversed(rectangle(90, 40, 20, 10))], 101],
+  ['a line drawn twice', [rectangle(0, 0, 100, 100), rectangle(0, 0, 100, 100)], 100],
+])('goes once around a part: %s', (_, curves, area) => {
+  expect(areaOf(curves, 0)).toBeCloseTo(area);
+});
+
+test('covers all pieces of a part without taking the whole space between them', () => {
+  const pieces = [rectangle(0, 0, 100, 300), rectangle(150, 0, 100, 100)];
+  const covered = outline(pieces, 0.07, 0.01).map((value) => Math.round(value * 1e4));
+  const parts = pieces.map(({ start, pieces }) =>
+    Float64Array.from([start, ...pieces.map((piece) => piece.slice(-2))].flat(), (value) => value * 1000),
+  );
+  expect(subtract(parts, [covered])).toEqual([]);
+  expect(signedArea(covered) / 1e8).toBeLessThan(550); // A ribbon around both would hold 600.
+});
+
+test('the outline of a curve keeps its tolerance with few points', () => {
+  const points = outline([circle(100, 100, 80)], 0);
+  expect(points.length / 2).toBeLessThanOrEqual(32);
+  const distances = Array.from({ length: points.length / 2 }, (_, at) =>
+    Math.hypot(
+      (points[2 * at]! + points[(2 * at + 2) % points.length]!) / 2 - 10,
+      (points[2 * at + 1]! + points[(2 * at + 3) % points.length]!) / 2 - 10,
+    ),
+  );
+  expect(Math.min(...distances)).toBeGreaterThan(8 - 0.1 - 0.005);
+});
+
+test('a part smaller than the tolerance is still an area', () => {
+  expect(areaOf([circle(5, 5, 0.8)], 0)).toBeGreaterThan(0.01);
+});
+
+test('an outline that crosses itself comes out clean', () => {
+  const bow: Curve = {
+    start: [0, 0],
+    pieces: [
+      [100, 100],
+      [100, 0],
+      [0, 100],
+    ],
+    closed: true,
+  };
+  const ring = outline([bow], 0.07, 0.01);
+  expect(unite([ring.map((value) => Math.round(value * 1e4))])).toHaveLength(1);
+  expect(signedArea(ring)).toBeGreaterThan(50);
+});
+
+test('a line without an area is refused', () => {
+  expect(() => outline([{ start: [0, 0], pieces: [[50, 50]], closed: true }])).toThrow('encloses nothing');
+});
