@@ -26,6 +26,12 @@ export async function changeLanguage(language: string): Promise<void> {
   document.documentElement.lang = language;
 }
 
+/** The language of this computer when the application speaks it, else English. */
+export function systemLanguage(): string {
+  const [language = ''] = navigator.language.toLowerCase().split('-');
+  return LANGUAGES.includes(language) ? language : 'en';
+}
+
 /** Puts the current language's texts into every element that names a key. */
 export function translateStaticDOM(): void {
   for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]')) {

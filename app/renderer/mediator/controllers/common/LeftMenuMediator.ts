@@ -1,6 +1,6 @@
 import { config } from '../../../../shared/mediator/Config.ts';
 import type { SettingsRecords } from '../../../../shared/settingsRecords.ts';
-import { t } from '../../../i18nRenderer.ts';
+import { systemLanguage, t } from '../../../i18nRenderer.ts';
 import type { Controllers } from '../../AppMediator.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { HotfolderGuide } from './HotfolderGuide.ts';
@@ -45,8 +45,6 @@ const DRAWN_MENUS: Readonly<Record<string, DrawnMenu>> = {
   },
   preprocess: { category: 'preprocess', settingsText: 'header.settingsPreprocess' },
 };
-
-const LANGUAGES = ['ko', 'en', 'ja'];
 
 /** The side bar, and with it the way from screen to screen. */
 export class LeftMenuMediator extends ScreenMediator {
@@ -188,11 +186,6 @@ export class LeftMenuMediator extends ScreenMediator {
       console.warn('[Menu] The saved language could not be read:', error);
     }
   }
-}
-
-function systemLanguage(): string {
-  const [language = ''] = navigator.language.toLowerCase().split('-');
-  return LANGUAGES.includes(language) ? language : 'en';
 }
 
 function settingsOf(menu: string, screens: Controllers): { open(): unknown } | undefined {
