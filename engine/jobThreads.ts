@@ -7,7 +7,7 @@ export type Outcome<Result> = { value: Result } | { error: string };
 const IDLE_BEFORE_END = 10_000;
 
 /**
- * Threads that do the jobs of one request side by side, one for each core. They wait a while for the next
+ * Threads that do the jobs of one request side by side, up to one for each core. They wait a while for the next
  * request and then end, which frees their memory.
  */
 export class JobThreads<Job, Result> {
@@ -15,11 +15,16 @@ export class JobThreads<Job, Result> {
   #end: NodeJS.Timeout | undefined;
   readonly #script: string;
   readonly #shared: object;
+  readonly #worthAThread: number;
 
-  /** `script` names the bundle of a `name.worker.ts` that calls `serveJobs`; `shared` becomes its `workerData`. */
-  constructor(script: string, shared: object = {}) {
+  /**
+   * `script` names the bundle of a `name.worker.ts` that calls `serveJobs`; `shared` becomes its `workerData`.
+   * A thread is started for every `worthAThread` jobs: where jobs are small, starting one takes longer than several.
+   */
+  constructor(script: string, shared: object = {}, worthAThread = 1) {
     this.#script = script;
     this.#shared = shared;
+    this.#worthAThread = worthAThread;
   }
 
   async run(jobs: readonly Job[], onOutcome: (job: Job, outcome: Outcome<Result>) => void): Promise<void> {
@@ -38,7 +43,8 @@ export class JobThreads<Job, Result> {
       }
       if (thread) this.#idle.push(thread);
     };
-    await Promise.all(Array.from({ length: Math.min(jobs.length, availableParallelism()) }, work));
+    const threads = Math.min(Math.ceil(jobs.length / this.#worthAThread), availableParallelism());
+    await Promise.all(Array.from({ length: threads }, work));
     this.#end = setTimeout(() => {
       for (const thread of this.#idle.splice(0)) void thread.terminate();
     }, IDLE_BEFORE_END);

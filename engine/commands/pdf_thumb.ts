@@ -6,7 +6,7 @@ import type { Command } from '../runCommand.ts';
 
 const DEFAULT_WIDTH = 800;
 
-const threads = new JobThreads<Thumbnail & { jobId: string }, PageSize>('thumbnail.worker', { mupdfWasm });
+const threads = new JobThreads<Thumbnail & { jobId: string }, PageSize>('thumbnail.worker', { mupdfWasm }, 3);
 
 export const run: Command<'pdf_thumb'> = async (payload, send) => {
   const width = payload.width || DEFAULT_WIDTH;

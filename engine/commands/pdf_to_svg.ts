@@ -9,6 +9,7 @@ import type { Command } from '../runCommand.ts';
 const threads = new JobThreads<CutLineJob & { jobId: string }, CutLineSource | { fault: CutLineFault }>(
   'cutLine.worker',
   { mupdfWasm },
+  3,
 );
 
 export const run: Command<'pdf_to_svg'> = async (payload, send) => {
