@@ -81,7 +81,8 @@ async function openWindow(): Promise<void> {
     await attempt('Menu', () => host.setMenu(applicationMenu));
     await attempt('Caches', () => host.session().clearCaches());
     await attempt('Admin pages', () => prepareAdminPartition(shell, views));
-    await attempt('Device key', () => ensureDeviceKey(host.credentials));
+    // The system may ask the user to open the store; the window does not wait for that.
+    await attempt('Device key', () => ensureDeviceKey(host.credentials), 5000);
     await attempt('Downloads', () => takeOverDownloads(shell));
     await attempt('Illustrator files', () => copyIllustratorAssets(resourcesDir, userDataDir));
     await attempt('Illustrator plug-in', () =>
