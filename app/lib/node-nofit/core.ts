@@ -21,7 +21,7 @@ export function coreOf(ring: Ring): Core | null {
   const { minY: top, maxY: bottom } = boxOf(piece);
   const core: Core = { top, bottom, left: new Float64Array(STRIPES + 1), right: new Float64Array(STRIPES + 1) };
   for (let i = 0; i <= STRIPES; i++) {
-    const y = top + ((bottom - top) * i) / STRIPES;
+    const y = i < STRIPES ? top + ((bottom - top) * i) / STRIPES : bottom;
     let left = Infinity;
     let right = -Infinity;
     for (let p = 0, q = piece.length - 2; p < piece.length; q = p, p += 2) {
@@ -152,7 +152,8 @@ function clippedSegment(ring: Ring, ax: number, ay: number, bx: number, by: numb
   for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
     const ux = ring[i]! - ring[j]!;
     const uy = ring[i + 1]! - ring[j + 1]!;
-    const length = Math.hypot(ux, uy) || 1;
+    const length = Math.hypot(ux, uy);
+    if (length < 1e-9) continue;
     const a = (ux * (ay - ring[j + 1]!) - uy * (ax - ring[j]!)) / length - 1e-7;
     const b = (ux * (by - ring[j + 1]!) - uy * (bx - ring[j]!)) / length - 1e-7;
     if (a <= 0 && b <= 0) return null;

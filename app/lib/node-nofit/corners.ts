@@ -4,7 +4,7 @@ import type { Range } from './room.ts';
 /** A position on the edge of a no-fit polygon counts as free when it is no deeper inside than this. */
 const DEPTH = 5e-7;
 /** Positions whose x differs by less stand one above the other. */
-const SAME_X = 1e-5;
+export const SAME_X = 1e-5;
 
 interface Point {
   x: number;
@@ -22,6 +22,9 @@ export class CornerSearch {
   private readonly barriers: Barrier[] = [];
   private readonly x: number[] = [];
   private readonly y: number[] = [];
+  /** Four numbers an edge, and which barrier it belongs to. */
+  private readonly edges: number[] = [];
+  private readonly owners: number[] = [];
 
   clear(): void {
     this.room = null;
@@ -55,16 +58,11 @@ export class CornerSearch {
     const { minX, maxX, minY, maxY } = box;
     const wall = Math.min(maxX, Math.max(minX, aim));
     if (this.isFree(wall, minY)) return { x: wall, y: minY };
-    const edges: number[] = [];
-    const owners: number[] = [];
     const points: Point[] = [{ x: wall, y: maxY }];
     const consider = (x: number, y: number) => {
       if (x >= minX && x <= maxX && y >= minY && y <= maxY) points.push({ x, y });
     };
-    let owner = -1;
-    const collect = (x0: number, y0: number, x1: number, y1: number) => {
-      edges.push(x0, y0, x1, y1);
-      owners.push(owner);
+    this.collectEdges(box, (x0, y0, x1, y1) => {
       consider(x0, y0);
       consider(x1, y1);
       if (y1 > y0) {
@@ -73,24 +71,71 @@ export class CornerSearch {
       }
       const along = (wall - x0) / (x1 - x0);
       if (along >= 0 && along <= 1) consider(wall, y0 + along * (y1 - y0));
+    });
+    const plain = this.firstFree(points, aim);
+    const reach = plain ? Math.abs(plain.x - aim) : Infinity;
+    points.length = 0;
+    this.visitMeetings((x, y) => {
+      if (Math.abs(x - aim) <= reach) consider(x, y);
+    });
+    if (points.length === 0) return plain;
+    if (plain) points.push(plain);
+    return this.firstFree(points, aim);
+  }
+
+  /** The free position closest to (x, y), no further away than `reach`. */
+  closest(x: number, y: number, reach: number): Point | null {
+    if (this.isFree(x, y)) return { x, y };
+    // Most parts need only a nudge, so the surroundings are widened step by step.
+    for (let radius = reach / 32; radius <= reach; radius *= 2) {
+      const points: (Point & { distance: number })[] = [];
+      const consider = (px: number, py: number) => {
+        const distance = Math.hypot(px - x, py - y);
+        if (distance <= radius) points.push({ x: px, y: py, distance });
+      };
+      const box = { minX: x - radius, maxX: x + radius, minY: y - radius, maxY: y + radius };
+      this.collectEdges(box, (x0, y0, x1, y1) => {
+        const dx = x1 - x0;
+        const dy = y1 - y0;
+        const along = Math.min(1, Math.max(0, ((x - x0) * dx + (y - y0) * dy) / (dx * dx + dy * dy || 1)));
+        consider(x0, y0);
+        consider(x1, y1);
+        consider(x0 + along * dx, y0 + along * dy);
+      });
+      this.visitMeetings(consider);
+      points.sort((a, b) => a.distance - b.distance || a.x - b.x || a.y - b.y);
+      const free = points.find((point) => this.isFree(point.x, point.y));
+      if (free) return { x: free.x, y: free.y };
+    }
+    return null;
+  }
+
+  private collectEdges(box: Range, visit: (x0: number, y0: number, x1: number, y1: number) => void): void {
+    const { edges, owners } = this;
+    edges.length = 0;
+    owners.length = 0;
+    let owner = -1;
+    const collect = (x0: number, y0: number, x1: number, y1: number) => {
+      edges.push(x0, y0, x1, y1);
+      owners.push(owner);
+      visit(x0, y0, x1, y1);
     };
     this.room?.visitEdges(box, this.roomX, this.roomY, collect);
     for (owner = 0; owner < this.barriers.length; owner++) {
       this.barriers[owner]!.visitEdges(box, this.x[owner]!, this.y[owner]!, collect);
     }
-    const plain = this.firstFree(points, aim);
-    const reach = plain ? Math.abs(plain.x - aim) : Infinity;
-    points.length = 0;
+  }
+
+  /** Calls `visit` wherever collected edges of different owners meet. */
+  private visitMeetings(visit: (x: number, y: number) => void): void {
+    const { edges, owners } = this;
     for (let i = 0; i < owners.length; i++) {
       for (let j = i + 1; j < owners.length; j++) {
         if (owners[i] === owners[j]) continue;
         const meeting = meetingPoint(edges, i * 4, j * 4);
-        if (meeting && Math.abs(meeting.x - aim) <= reach) consider(meeting.x, meeting.y);
+        if (meeting) visit(meeting.x, meeting.y);
       }
     }
-    if (points.length === 0) return plain;
-    if (plain) points.push(plain);
-    return this.firstFree(points, aim);
   }
 
   private firstFree(points: Point[], aim: number): Point | null {

@@ -1,111 +1,16 @@
 import { expect, test } from 'vitest';
 import { calculateIFP, calculateNFP, type Point, type Polygon } from './index.ts';
-
-const rectangle = (x: number, y: number, w: number, h: number): Polygon => [
-  { x, y },
-  { x: x + w, y },
-  { x: x + w, y: y + h },
-  { x, y: y + h },
-];
-
-/** The same random numbers in every run. */
-function randomFrom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (Math.imul(state, 1664525) + 1013904223) | 0;
-    return (state >>> 0) / 2 ** 32;
-  };
-}
-
-const shapes: Record<string, (random: () => number) => Polygon> = {
-  jagged(random) {
-    const corners = 5 + Math.floor(random() * 30);
-    const spread = random();
-    return Array.from({ length: corners }, (_, i) => {
-      const angle = (i / corners) * 2 * Math.PI;
-      const radius = 4 + 8 * (1 - spread * random());
-      return { x: radius * Math.cos(angle), y: radius * Math.sin(angle) };
-    });
-  },
-  // Whole numbers make edges run along each other and points meet, as with real rectangles.
-  comb(random) {
-    const whole = (most: number) => 1 + Math.floor(random() * most);
-    const points: Polygon = [{ x: 0, y: 0 }];
-    let x = 0;
-    for (let tooth = whole(4); tooth > 0; tooth--) {
-      const depth = whole(8);
-      const width = whole(3);
-      points.push({ x, y: -depth }, { x: x + width, y: -depth }, { x: x + width, y: 0 });
-      x += width + whole(3);
-      points.push({ x, y: 0 });
-    }
-    return [...points, { x, y: 2 }, { x: 0, y: 2 }];
-  },
-  // A bay behind a gap that many parts fit into but not through.
-  bay(random) {
-    const gap = 1 + random() * 3;
-    const wall = 1 + random();
-    const size = 8 + random() * 8;
-    const middle = size / 2;
-    return [
-      { x: 0, y: 0 },
-      { x: middle - gap / 2, y: 0 },
-      { x: middle - gap / 2, y: wall },
-      { x: wall, y: wall },
-      { x: wall, y: size - wall },
-      { x: size - wall, y: size - wall },
-      { x: size - wall, y: wall },
-      { x: middle + gap / 2, y: wall },
-      { x: middle + gap / 2, y: 0 },
-      { x: size, y: 0 },
-      { x: size, y: size },
-      { x: 0, y: size },
-    ];
-  },
-  small(random) {
-    return [
-      { x: 0, y: 0 },
-      { x: 1 + random() * 3, y: random() },
-      { x: random() * 2, y: 1 + random() * 3 },
-    ];
-  },
-};
-
-function contains(polygon: Point[], p: Point): boolean {
-  let inside = false;
-  polygon.forEach((a, i) => {
-    const b = polygon[(i + 1) % polygon.length]!;
-    if (a.y > p.y !== b.y > p.y && p.x < ((b.x - a.x) * (p.y - a.y)) / (b.y - a.y) + a.x) inside = !inside;
-  });
-  return inside;
-}
-
-const side = (a: Point, b: Point, p: Point) => (b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x);
-
-function edgesCross(a: Point[], b: Point[]): boolean {
-  return a.some((p, i) => {
-    const q = a[(i + 1) % a.length]!;
-    return b.some((r, j) => {
-      const s = b[(j + 1) % b.length]!;
-      return side(p, q, r) > 0 !== side(p, q, s) > 0 && side(r, s, p) > 0 !== side(r, s, q) > 0;
-    });
-  });
-}
-
-function overlap(a: Polygon, b: Polygon): boolean {
-  const outlines = (polygon: Polygon): Point[][] => [polygon, ...(polygon.children ?? [])];
-  const covers = (polygon: Polygon, p: Point) => outlines(polygon).filter((ring) => contains(ring, p)).length === 1;
-  return (
-    outlines(a).some((ringA) => outlines(b).some((ringB) => edgesCross(ringA, ringB))) ||
-    covers(a, b[0]!) ||
-    covers(b, a[0]!)
-  );
-}
-
-const movedTo = (b: Polygon, p: Point): Polygon => {
-  const move = (ring: Point[]) => ring.map(({ x, y }) => ({ x: x + p.x - b[0]!.x, y: y + p.y - b[0]!.y }));
-  return Object.assign(move(b), { children: (b.children ?? []).map(move) });
-};
+import {
+  contains,
+  edgesCross,
+  extent,
+  movedTo,
+  overlap,
+  randomFrom,
+  rectangle,
+  shapes,
+  toSegment,
+} from './testGeometry.ts';
 
 const rings = (regions: Polygon[]): Polygon[] => regions.flatMap((ring) => [ring, ...(ring.children ?? [])]);
 
@@ -130,14 +35,7 @@ function probes(regions: Polygon[], random: () => number): Point[] {
 }
 
 const nearEdge = (regions: Polygon[], p: Point, distance: number) =>
-  rings(regions).some((ring) =>
-    ring.some((a, i) => {
-      const b = ring[(i + 1) % ring.length]!;
-      const length2 = (b.x - a.x) ** 2 + (b.y - a.y) ** 2;
-      const t = Math.min(1, Math.max(0, ((p.x - a.x) * (b.x - a.x) + (p.y - a.y) * (b.y - a.y)) / length2));
-      return Math.hypot(p.x - a.x - t * (b.x - a.x), p.y - a.y - t * (b.y - a.y)) < distance;
-    }),
-  );
+  rings(regions).some((ring) => ring.some((a, i) => toSegment(p, a, ring[(i + 1) % ring.length]!) < distance));
 
 const inRegions = (regions: Polygon[], p: Point) => rings(regions).filter((ring) => contains(ring, p)).length % 2 === 1;
 
@@ -193,14 +91,13 @@ test('the inner fit holds exactly the positions inside the bin and off its child
 test('plain cases come out to the digit', () => {
   const square = rectangle(0, 0, 10, 10);
   const sheet = rectangle(0, 0, 100, 50);
-  const extent = (regions: Polygon[]) => {
-    const points = regions.flat();
-    const [xs, ys] = [points.map((p) => p.x), points.map((p) => p.y)];
-    return [regions.length, points.length, Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+  const summary = (regions: Polygon[]) => {
+    const { minX, minY, maxX, maxY } = extent(regions.flat());
+    return [regions.length, regions.flat().length, minX, minY, maxX, maxY];
   };
-  expect(extent(calculateNFP({ A: square, B: square }))).toEqual([1, 4, -10, -10, 10, 10]);
-  expect(extent(calculateIFP({ A: sheet, B: rectangle(0, 0, 10, 20) }))).toEqual([1, 4, 0, 0, 90, 30]);
-  expect(extent(calculateIFP({ A: sheet, B: rectangle(0, 0, 10, 50) }))).toEqual([1, 4, 0, 0, 90, 0]);
+  expect(summary(calculateNFP({ A: square, B: square }))).toEqual([1, 4, -10, -10, 10, 10]);
+  expect(summary(calculateIFP({ A: sheet, B: rectangle(0, 0, 10, 20) }))).toEqual([1, 4, 0, 0, 90, 30]);
+  expect(summary(calculateIFP({ A: sheet, B: rectangle(0, 0, 10, 50) }))).toEqual([1, 4, 0, 0, 90, 0]);
   expect(calculateIFP({ A: sheet, B: rectangle(0, 0, 10, 50.01) })).toEqual([]);
   expect(() => calculateNFP({ A: square.slice(2), B: square })).toThrow('Polygon A needs at least 3 points, got 2');
 });

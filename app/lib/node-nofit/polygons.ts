@@ -1,4 +1,4 @@
-import { doubleArea, type Ring, ringContains } from './ring.ts';
+import { boxOf, doubleArea, type Ring, ringContains } from './ring.ts';
 import type { Point, Polygon } from './types.ts';
 
 export function ringOf(polygon: readonly Point[]): Ring {
@@ -37,4 +37,13 @@ function polygonOf(ring: Ring, dx: number, dy: number): Polygon {
 
 function rounded(value: number): number {
   return Math.round(value * 1e6) / 1e6 + 0;
+}
+
+/** An outline turned about the origin and moved so that its bounding box begins at (x, y). */
+export function standing(points: readonly Point[], { x, y, rotation }: Point & { rotation: number }): Point[] {
+  const cos = Math.cos((rotation * Math.PI) / 180);
+  const sin = Math.sin((rotation * Math.PI) / 180);
+  const turned = points.map((p) => ({ x: p.x * cos - p.y * sin, y: p.x * sin + p.y * cos }));
+  const { minX, minY } = boxOf(ringOf(turned));
+  return turned.map((p) => ({ x: p.x + x - minX, y: p.y + y - minY }));
 }

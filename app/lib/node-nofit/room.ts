@@ -1,7 +1,8 @@
 import { type Barrier, Gaps } from './barrier.ts';
+import { MARGIN } from './bin.ts';
 import { type Core, coresCover, covered } from './core.ts';
-import { CornerSearch } from './corners.ts';
-import { coreOfShape, type Placed, type Shape, widenedCore } from './shapes.ts';
+import { CornerSearch, SAME_X } from './corners.ts';
+import { coreOfShape, noFitOf, type Placed, type Shape, widenedCore } from './shapes.ts';
 
 /** Rows looked at together before they are looked at one by one. */
 const ROWS_AT_ONCE = 16;
@@ -28,6 +29,10 @@ export interface Obstacle extends Placed {
   distance: number;
 }
 
+export function obstacle({ shape, x, y }: Placed, distance: number): Obstacle {
+  return { shape, x, y, distance };
+}
+
 /** Where the part may be in an otherwise empty bin; without a `fit`, the limits say it all. */
 export interface Bin {
   limits: Range;
@@ -36,17 +41,26 @@ export interface Bin {
   y: number;
 }
 
+interface Wishes {
+  better?: Spot | null;
+  aim?: number;
+  /** In milliseconds of `performance.now()`; after it, there is no answer. */
+  deadline?: number;
+}
+
 /**
  * The free positions of one part, as it is turned, among obstacles in a bin. Instead of trying positions, it asks the
  * obstacles for the stretches of a row that they bar, and looks closely only at what is left between them.
  */
 export class Room {
   private readonly limits: Range;
+  private readonly rowsFrom: number;
   private readonly near: Obstacle[] = [];
   private readonly barriers: (Barrier | null | undefined)[];
   private readonly cores: (Core | null)[];
   /** Obstacles by number; each search of rows puts those that matter to it on top of the pile. */
   private readonly pile: Int32Array;
+  private aim = 0;
   private readonly gaps = new Gaps();
   private readonly corners = new CornerSearch();
 
@@ -54,8 +68,8 @@ export class Room {
     private readonly part: Shape,
     private readonly bin: Bin,
     obstacles: Obstacle[],
-    private readonly range: Range,
-    private readonly noFit: (obstacle: Obstacle) => Barrier | null,
+    range: Range,
+    private readonly noFit = ({ shape, distance }: Obstacle) => noFitOf(shape, part, distance + MARGIN),
   ) {
     this.limits = {
       minX: Math.max(range.minX, bin.limits.minX),
@@ -64,6 +78,7 @@ export class Room {
       maxY: Math.min(range.maxY, bin.limits.maxY),
     };
     const { minX, maxX, minY, maxY } = this.limits;
+    this.rowsFrom = Number.isFinite(range.minY) ? range.minY : minY;
     for (const obstacle of obstacles) {
       const { shape, x, y, distance } = obstacle;
       if (
@@ -86,19 +101,25 @@ export class Room {
    * The free position in the topmost row, `step` high, that has one, and in that row the one nearest to `aim`, by
    * default the leftmost. With `better`, only a position that beats it is worth an answer.
    */
-  topmost(step: number, better?: Spot | null, aim = this.limits.minX): Spot | null {
+  topmost(step: number, { better, aim, deadline = Infinity }: Wishes = {}): Spot | null {
     const { minX, maxX, minY, maxY } = this.limits;
     if (!(minX <= maxX && minY <= maxY)) return null;
-    const first = Math.floor((minY - this.range.minY) / step);
-    const last = Math.min(Math.floor((maxY - this.range.minY) / step), better?.row ?? Infinity);
+    this.aim = aim ?? minX;
+    const { rowsFrom } = this;
+    const first = Math.floor((minY - rowsFrom) / step);
+    const last = Math.min(Math.floor((maxY - rowsFrom) / step), better?.row ?? Infinity);
     for (let row = first; row <= last; row += ROWS_AT_ONCE) {
-      const end = Math.min(row + ROWS_AT_ONCE, last + 1);
-      const spot = this.searchRows(row, end, step, minX, maxX, 0, this.near.length, aim);
+      if (deadline < Infinity && performance.now() > deadline) return null;
+      const spot = this.searchRows(row, Math.min(row + ROWS_AT_ONCE, last + 1), step, minX, maxX, 0, this.near.length);
       if (!spot) continue;
-      const beaten = better?.row === spot.row && Math.abs(spot.x - aim) > Math.abs(better.x - aim) - 1e-5;
+      const beaten = better?.row === spot.row && this.offAim(spot.x) > this.offAim(better.x) - SAME_X;
       return beaten ? null : spot;
     }
     return null;
+  }
+
+  private offAim(x: number): number {
+    return Math.abs(x - this.aim);
   }
 
   private searchRows(
@@ -109,10 +130,9 @@ export class Room {
     maxX: number,
     pileFrom: number,
     pileTo: number,
-    aim: number,
   ): Spot | null {
-    const top = Math.max(this.range.minY + from * step, this.limits.minY);
-    const bottom = Math.min(this.range.minY + to * step, this.limits.maxY);
+    const top = Math.max(this.rowsFrom + from * step, this.limits.minY);
+    const bottom = Math.min(this.rowsFrom + to * step, this.limits.maxY);
     const { pile, gaps, near, part, bin } = this;
     gaps.open(minX, maxX);
     bin.fit?.cover(gaps, top, bottom, bin.x, bin.y, true);
@@ -135,13 +155,13 @@ export class Room {
       barrier?.cover(gaps, top, bottom, x, y);
     }
     if (gaps.count === 0) return null;
-    if (to - from === 1) return this.nearestInRow(from, top, bottom, pileTo, end, aim);
+    if (to - from === 1) return this.nearestInRow(from, top, bottom, pileTo, end);
     const left = gaps.from[0]!;
     const right = gaps.to[gaps.count - 1]!;
     const middle = (from + to) >> 1;
     return (
-      this.searchRows(from, middle, step, left, right, pileTo, end, aim) ??
-      this.searchRows(middle, to, step, left, right, pileTo, end, aim)
+      this.searchRows(from, middle, step, left, right, pileTo, end) ??
+      this.searchRows(middle, to, step, left, right, pileTo, end)
     );
   }
 
@@ -150,8 +170,8 @@ export class Room {
     return this.barriers[i];
   }
 
-  private nearestInRow(row: number, top: number, bottom: number, from: number, to: number, aim: number): Spot | null {
-    const { corners, gaps, bin } = this;
+  private nearestInRow(row: number, top: number, bottom: number, from: number, to: number): Spot | null {
+    const { corners, gaps, bin, aim } = this;
     corners.clear();
     if (bin.fit) corners.setRoom(bin.fit, bin.x, bin.y);
     for (let p = from; p < to; p++) {
@@ -166,9 +186,9 @@ export class Room {
       const minX = gaps.from[g]!;
       const maxX = gaps.to[g]!;
       const distance = Math.max(minX - aim, aim - maxX, 0);
-      if (best && distance >= Math.abs(best.x - aim)) continue;
+      if (best && distance >= this.offAim(best.x)) continue;
       const spot = corners.nearest({ minX, maxX, minY: top, maxY: bottom }, aim);
-      if (spot && (!best || Math.abs(spot.x - aim) < Math.abs(best.x - aim))) best = { ...spot, row };
+      if (spot && (!best || this.offAim(spot.x) < this.offAim(best.x))) best = { ...spot, row };
     }
     return best;
   }

@@ -1,0 +1,68 @@
+import { MARGIN } from './bin.ts';
+import { type ScanConfig, search } from './scans.ts';
+import type { Point } from './types.ts';
+
+export interface CountedPoints {
+  points: Point[];
+  num_points: number;
+}
+
+export interface LiftRequest<Config> {
+  /** Before any turn. */
+  part: CountedPoints;
+  binPoints: Point[];
+  exclusions: CountedPoints[];
+  placed: CountedPoints[];
+  config: Config;
+}
+
+type LiftConfig = Omit<ScanConfig, 'rotations'> & { rotation: number };
+
+export interface RefineConfig extends LiftConfig {
+  currentX: number;
+  currentY: number;
+  minY: number;
+}
+
+export interface StaircaseConfig extends LiftConfig {
+  startX: number;
+  startY: number;
+  minX: number;
+  maxX: number;
+  minY: number;
+  maxY: number;
+}
+
+/** A rise smaller than this is none. */
+const LEAST_RISE = 1e-4;
+
+/** The highest free position straight above a part's present one; not valid when it already stands there. */
+export function refineYPositionUpward(request: LiftRequest<RefineConfig>) {
+  const { currentX, currentY, minY } = request.config;
+  // A neighbour at exactly the padding must not hold the part: it may give way by a hair.
+  const range = { minX: currentX - 2 * MARGIN, maxX: currentX + 2 * MARGIN, minY, maxY: currentY };
+  const { valid, x, y } = lifted(request, range, currentX);
+  const rise = currentY - y;
+  if (!valid || rise < LEAST_RISE) return { valid: false, x: currentX, y: currentY, improved: 0 };
+  return { valid, x, y, improved: rise };
+}
+
+/** The highest free position above a part's present one; to get past obstacles it may lie to the side. */
+export function findPositionStaircaseYScan(request: LiftRequest<StaircaseConfig>) {
+  const { startX, startY, minX, maxX, minY, maxY } = request.config;
+  const range = { minX, maxX, minY, maxY: Math.min(maxY, startY) };
+  const { valid, x, y } = lifted(request, range, startX);
+  const rise = startY - y;
+  if (!valid || rise < LEAST_RISE) return { valid: false, x: startX, y: startY, improvedY: 0, movedX: 0 };
+  return { valid, x, y, improvedY: rise, movedX: Math.abs(x - startX) };
+}
+
+function lifted<Config extends LiftConfig>(
+  { part, binPoints, exclusions, placed, config }: LiftRequest<Config>,
+  range: { minX: number; maxX: number; minY: number; maxY: number },
+  aim: number,
+) {
+  const outlines = (parts: CountedPoints[]) => parts.map(({ points }) => points);
+  const scene = { part: part.points, bin: binPoints, exclusions: outlines(exclusions), placed: outlines(placed) };
+  return search(scene, { ...config, rotations: [config.rotation] }, range, { aim });
+}

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import { findBestPositionXPriority, type Point, type Polygon } from './index.ts';
+import { distance, extent, liesInside, overlap, randomFrom, rectangle, shapes, standing } from './testGeometry.ts';
+
+interface Place {
+  x: number;
+  y: number;
+  rotation: number;
+}
+
+const staircase: Point[] = [
+  { x: 0, y: 0 },
+  { x: 16, y: 0 },
+  { x: 16, y: 6 },
+  { x: 28, y: 6 },
+  { x: 28, y: 20 },
+  { x: 0, y: 20 },
+];
+
+/** Tries every position of a grid, row by row. */
+function rasterScan(isFree: (place: Place) => boolean, rotations: number[], step: number): Place | null {
+  for (let y = 0; y < 20; y += step) {
+    for (let x = 0; x < 28; x += step) {
+      for (const rotation of rotations) if (isFree({ x, y, rotation })) return { x, y, rotation };
+    }
+  }
+  return null;
+}
+
+test('a scan finds what trying every position finds, or better, and keeps all distances', () => {
+  const random = randomFrom(5);
+  const step = 1;
+  const seen = { found: 0, full: 0 };
+  for (let sheet = 0; sheet < 30; sheet++) {
+    const bin: Polygon = sheet % 2 ? rectangle(0, 0, 28, 20) : [...staircase];
+    bin.children = sheet % 3 === 0 ? [rectangle(8, 8, 3, 2)] : [];
+    const exclusions = sheet % 5 === 0 ? [rectangle(20, 14, 20, 2)] : [];
+    const [padding, exclusionPadding] = [random(), random() * 2];
+    const rotations = [0, 180, 45].slice(0, 1 + (sheet % 3));
+    const kinds = [
+      shapes['jagged']!(random),
+      shapes['bay']!(random),
+      shapes['comb']!(random),
+      shapes['small']!(random),
+    ];
+    const placed: Point[][] = [];
+    for (let attempt = 0; attempt < 12; attempt++) {
+      const part = kinds[attempt % kinds.length]!.map(({ x, y }) => ({ x: x / 2, y: y / 2 }));
+      const keeps = (place: Place, slack: number) => {
+        const outline = standing(part, place.x, place.y, place.rotation);
+        const { maxX, maxY } = extent(outline);
+        return (
+          maxX <= 28 &&
+          maxY <= 20 &&
+          !bin.children!.some((child) => overlap(child, outline)) &&
+          exclusions.every((other) => distance(outline, other, 3) >= exclusionPadding * slack) &&
+          placed.every((other) => distance(outline, other, 3) >= padding * slack) &&
+          liesInside(outline, bin)
+        );
+      };
+      const answer = findBestPositionXPriority({
+        part,
+        bin,
+        exclusions,
+        placed,
+        config: { scanStep: step, padding, exclusionPadding, rotations, startX: 0, maxX: 28, startY: 0, maxY: 20 },
+      });
+      // Beside sharp corners the scan keeps up to half a percent more than asked.
+      const raster = rasterScan(
+        (place) => keeps({ ...place, x: place.x + 2e-6, y: place.y + 2e-6 }, 1.005),
+        rotations,
+        step,
+      );
+      const label = `sheet ${sheet}, part ${attempt}: ${JSON.stringify({ answer, raster })}`;
+      if (!answer.valid) {
+        expect(raster, label).toBeNull();
+        seen.full++;
+        continue;
+      }
+      expect(keeps(answer, 1), label).toBe(true);
+      if (raster) {
+        const higher = answer.y <= raster.y;
+        const leftInItsRow = answer.y <= raster.y + step + 1e-6 && answer.x <= raster.x + 1e-4;
+        expect(higher || leftInItsRow, label).toBe(true);
+      }
+      placed.push(standing(part, answer.x, answer.y, answer.rotation));
+      seen.found++;
+    }
+  }
+  expect(seen.found).toBeGreaterThan(150);
+  expect(seen.full).toBeGreaterThan(20);
+});
