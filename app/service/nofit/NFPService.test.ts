@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { getPolygonBounds, type Polygon } from '../../shared/geometry/polygon.ts';
+import { workerScript } from '../base/runtime.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
 import { NFPService } from './NFPService.ts';
 
@@ -56,4 +57,15 @@ test('single requests are checked and answered at once', async () => {
   );
   expect(() => service.respondToCalculateIFP({ A: [], B: part })).toThrow('Invalid container polygon A');
   await expect(service.respondToBatchCalculateNFP({ pairs: null as never })).rejects.toThrow('pairs must be an array');
+});
+
+test('the same work runs in threads of its own', async () => {
+  const script = workerScript('NFPWorker.worker');
+  const pairs = [1, 2, 3, 4, 5].map((size) => ({ A: bin, B: rectangle(size, size), inside: size === 5 }));
+  const answers = await service._processMegaBatchWithWorkers(script, pairs, 2, 2);
+  expect(answers.map((answer) => getPolygonBounds(answer![0]).width)).toEqual([101, 102, 103, 104, 95]);
+  const order = { parts: [rectangle(10, 10), rectangle(200, 200)], bin: rectangle(100, 50) };
+  expect(await service.runGridPlacementInWorker(order)).toMatchObject({ numPlaced: 1, numSkipped: 1 });
+  expect(service.respondToCalculateGridPlacement(order)).toMatchObject({ numPlaced: 1, numSkipped: 1 });
+  await expect(service.runGridPlacementInWorker({ ...order, parts: [] })).rejects.toThrow('Invalid parts');
 });

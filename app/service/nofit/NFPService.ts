@@ -1,6 +1,14 @@
 import { availableParallelism } from 'node:os';
-import { calculateIFP, calculateNFP } from '../../lib/node-nofit/index.ts';
-import type { NfpPair, NoFit, NoFitAnswer } from '../../shared/geometry/nofit.ts';
+import {
+  calculateGridPlacement,
+  calculateIFP,
+  calculateNFP,
+  checkRowCandidates,
+  type GridAnswer,
+  type GridRequest,
+  scanNewRowPosition,
+} from '../../lib/node-nofit/index.ts';
+import type { GridPlacementOrder, NfpPair, NoFit, NoFitAnswer } from '../../shared/geometry/nofit.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { Responds } from '../../shared/mediator/events.ts';
 import { Service } from '../base/Service.ts';
@@ -9,13 +17,17 @@ import { BatchThread } from './BatchThread.ts';
 import { planBatch } from './batchPlan.ts';
 import type { EngineStats } from './engineStats.ts';
 import { packPairs, unpackAnswers } from './messages.ts';
+import { computeInThread, computeInWaves, placeGridInThread } from './threads.ts';
 
 const log = createLogger('NFPService');
 
 const KEEP_IDLE_MS = 30_000;
 
 /** Computes no-fit polygons: single ones at once, batches in a thread that runs child processes side by side. */
-export class NFPService extends Service implements Responds<'CalculateNFP' | 'CalculateIFP' | 'BatchCalculateNFP'> {
+export class NFPService
+  extends Service
+  implements Responds<'CalculateNFP' | 'CalculateIFP' | 'BatchCalculateNFP' | 'CalculateGridPlacement'>
+{
   readonly #busy = new Set<BatchThread>();
   /** The last thread to finish stays a while with its child processes: jobs ask for several batches in a row. */
   #idle: { thread: BatchThread; timer: NodeJS.Timeout } | undefined;
@@ -56,6 +68,35 @@ export class NFPService extends Service implements Responds<'CalculateNFP' | 'Ca
       log.error('Batch NFP calculation error:', (error as Error).message);
       throw error;
     }
+  }
+
+  respondToCalculateGridPlacement(order: GridPlacementOrder): GridAnswer {
+    return logged('Grid Placement error:', () => calculateGridPlacement(checkedOrder(order)));
+  }
+
+  async runGridPlacementInWorker(order: GridPlacementOrder): Promise<GridAnswer> {
+    return placeGridInThread(checkedOrder(order));
+  }
+
+  checkRowCandidates(request: Parameters<typeof checkRowCandidates>[0]) {
+    return checkRowCandidates(request);
+  }
+
+  scanNewRowPosition(request: Parameters<typeof scanNewRowPosition>[0]) {
+    return scanNewRowPosition(request);
+  }
+
+  async _runSingleBatchInWorker(script: string, pairs: readonly NfpPair[]) {
+    return computeInThread(script, pairs);
+  }
+
+  async _processMegaBatchWithWorkers(
+    script: string,
+    pairs: readonly NfpPair[],
+    pairsPerThread: number,
+    threads: number,
+  ) {
+    return computeInWaves(script, pairs, pairsPerThread, threads);
   }
 
   async #runBatch(pairs: readonly NfpPair[]): Promise<NoFitAnswer[]> {
@@ -99,6 +140,12 @@ export class NFPService extends Service implements Responds<'CalculateNFP' | 'Ca
     clearTimeout(idle?.timer);
     return idle?.thread;
   }
+}
+
+function checkedOrder({ parts, bin, exclusions = [], config }: GridPlacementOrder): GridRequest {
+  if (!Array.isArray(parts) || parts.length === 0) throw new Error('Invalid parts: must be non-empty array');
+  if (!Array.isArray(bin) || bin.length < 3) throw new Error('Invalid bin: must be array with at least 3 points');
+  return { parts, bin, exclusions, ...(config && { config }) };
 }
 
 function outline(polygon: NfpPair['A'], name: string) {

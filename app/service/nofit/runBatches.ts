@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { mkdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rmdir, unlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { NfpPair, NoFitAnswer } from '../../shared/geometry/nofit.ts';
@@ -62,7 +62,7 @@ export async function runBatches(
   await Promise.all(Array.from({ length: Math.min(maxParallelProcesses, batches.length) }, lane));
 
   const stats = gather(outcomes, pairs.pairs.length, nfpEngine);
-  await Promise.all(outcomes.map(({ outputFile }) => rm(outputFile, { force: true }).catch(ignore)));
+  await Promise.all(outcomes.map(({ outputFile }) => unlink(outputFile).catch(ignore)));
   await rmdir(folder).catch(ignore); // Not empty after a failure that left files behind.
   return { results: outcomes.map(({ startIndex, answers }) => ({ startIndex, answers })), stats };
 }
@@ -74,11 +74,11 @@ async function runBatch(batch: WrittenBatch, folder: string, processes: BatchPro
     await written;
     await processes.run(inputFile, outputFile, Math.max(120_000, 3000 * count));
     const { answers, engineStats } = readAnswerFile(await readFile(outputFile));
-    await rm(inputFile, { force: true }).catch(ignore);
+    await unlink(inputFile).catch(ignore);
     return { startIndex, answers, engineStats, method: 'native', outputFile };
   } catch (error) {
     console.error(`[NFPWorker] Batch ${label}: its ${count} pairs are computed by the fallback, since`, error);
-    await Promise.all([inputFile, outputFile].map((file) => rm(file, { force: true }).catch(ignore)));
+    await Promise.all([inputFile, outputFile].map((file) => unlink(file).catch(ignore)));
     return { startIndex, ...(await computeByFallback(batch, folder)), method: 'clipperlib' };
   }
 }
