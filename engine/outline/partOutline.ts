@@ -41,7 +41,7 @@ function outerOutlines(paths: readonly Path[]): Path[] {
  */
 function inOnePiece(shapes: Path[], unit: number): Path | undefined {
   let joined = shapes;
-  for (let reach = unit / 8; joined.length > 1; reach *= 2) {
+  for (let reach = unit; joined.length > 1; reach *= 2) {
     joined = outerOutlines([...offset(outerOutlines(offset(shapes, reach)), -reach), ...shapes]);
   }
   return joined[0];
