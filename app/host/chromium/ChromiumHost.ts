@@ -3,10 +3,9 @@ import { join } from 'node:path';
 import { createDesktop } from '../desktop/index.ts';
 import type {
   Host,
-  HostPage,
-  HostView,
   HostWindow,
   MainWindowOptions,
+  Menu,
   PageOptions,
   PageScriptName,
   ViewOptions,
@@ -14,18 +13,22 @@ import type {
 } from '../index.ts';
 import { BrowserProcess } from './browser/BrowserProcess.ts';
 import { findBrowser } from './browser/findBrowser.ts';
+import { removeLauncherEntries } from './browser/launcherEntries.ts';
+import { endLeftoverBrowser, noteBrowser } from './browser/leftover.ts';
 import { Channels } from './Channels.ts';
 import { ChromiumView } from './ChromiumView.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
 import type { ChromiumHostOptions } from './index.ts';
 import { Life } from './Life.ts';
+import { keepWindowPlace } from './mainWindowPlace.ts';
+import { type MenuCommand, menuKeys } from './menuKeys.ts';
 import { ChromiumPage } from './page/ChromiumPage.ts';
 import { Parcels } from './page/Parcels.ts';
 import { TargetGone } from './protocol/Connection.ts';
 import { ChromiumSession } from './session/ChromiumSession.ts';
 import { Shell, shellManifestId } from './shell/Shell.ts';
 import { SHELL_HOST, ShellServer } from './shell/ShellServer.ts';
-import type { ShellWindow } from './shell/ShellWindow.ts';
+import type { ShellFrame, ShellWindow } from './shell/ShellWindow.ts';
 
 type Options = ChromiumHostOptions & { readonly pageScriptsDir: string; readonly headless: boolean };
 
@@ -40,9 +43,11 @@ export class ChromiumHost implements Host {
   readonly #windows: ChromiumWindow[] = [];
   readonly #sessions = new Map<string, ChromiumSession>();
   readonly #parcels: Parcels;
+  #menuKeys = menuKeys([]);
   #browser: BrowserProcess | undefined;
   #shell: Shell | undefined;
   #mainShell: ShellWindow | undefined;
+  #mainFrame: Promise<ShellFrame> | undefined;
 
   constructor(private readonly options: Options) {
     this.#parts = createDesktop(options);
@@ -70,6 +75,7 @@ export class ChromiumHost implements Host {
     const { headless, debuggingPort, browserArguments, userDataDir, log } = this.options;
     const program = findBrowser();
     const profileDir = join(userDataDir, 'browser');
+    await endLeftoverBrowser(profileDir);
     const [manifestId, shellPort] = await Promise.all([
       shellManifestId(profileDir),
       this.#server.listen(),
@@ -85,14 +91,27 @@ export class ChromiumHost implements Host {
       ...(debuggingPort !== undefined && { debuggingPort }),
       ...(browserArguments && { extraArguments: browserArguments }),
     });
-    this.#shell = new Shell(this.#browser.connection, manifestId);
+    if (this.#browser.pid) await noteBrowser(profileDir, this.#browser.pid);
+    this.#shell = new Shell(this.#browser.connection, this.#server, manifestId, () =>
+      removeLauncherEntries(profileDir, log),
+    );
     await this.#shell.start();
     // Sessions take over what pages download.
     await this.#browser.connection.browser.send('Browser.setDownloadBehavior', {
       behavior: 'deny',
       eventsEnabled: true,
     });
-    this.#mainShell = await this.#shell.openWindow();
+    await this.#openMainShell(this.#shell);
+  }
+
+  async #openMainShell(shell: Shell): Promise<ShellWindow> {
+    const window = await shell.openWindow();
+    this.#mainShell = window;
+    // The main page's frame takes a while to be ready, so it is made ahead of its page.
+    this.#mainFrame = window.addFrame(MAIN_PARTITION);
+    this.#report(this.#mainFrame);
+    if (!this.options.headless) this.#report(keepWindowPlace(window, this.#parts.windowPlace));
+    return window;
   }
 
   /** Ends everything of the host, and lets the process go on. */
@@ -101,20 +120,23 @@ export class ChromiumHost implements Host {
     await Promise.all([this.#browser?.close(), this.#parts.close()]);
   }
 
-  async openMainWindow(options: MainWindowOptions): Promise<HostWindow> {
-    return this.#openIn(this.#main, options);
+  async openMainWindow(options: MainWindowOptions): Promise<ChromiumWindow> {
+    if (!this.#shell || !this.#mainShell) throw new Error('The host has not started');
+    // Where an application outlives its windows, its main window can be opened again.
+    const shell = this.#mainShell.target.gone ? await this.#openMainShell(this.#shell) : this.#mainShell;
+    return this.#openIn(shell, options, this.#mainFrame);
   }
 
-  async openWindow(options: WindowOptions): Promise<HostWindow> {
+  async openWindow(options: WindowOptions): Promise<ChromiumWindow> {
     if (!this.#shell) throw new Error('The host has not started');
     return this.#openIn(await this.#shell.openWindow(), options);
   }
 
-  async createView(options: ViewOptions): Promise<HostView> {
+  async createView(options: ViewOptions): Promise<ChromiumView> {
     return new ChromiumView(await this.#createPage(this.#main, options), this.#report);
   }
 
-  async createHiddenPage(options: PageOptions): Promise<HostPage> {
+  async createHiddenPage(options: PageOptions): Promise<ChromiumPage> {
     return this.#createPage(this.#main, options);
   }
 
@@ -125,26 +147,34 @@ export class ChromiumHost implements Host {
   session(partition = MAIN_PARTITION): ChromiumSession {
     let session = this.#sessions.get(partition);
     if (!session) {
-      const openKeeper = async () => (await this.#main.addFrame(partition)).target;
-      const name = partition === MAIN_PARTITION ? undefined : partition;
-      session = new ChromiumSession(name, openKeeper, this.options.log);
+      const isMain = partition === MAIN_PARTITION;
+      session = new ChromiumSession(isMain ? undefined : partition, {
+        openKeeper: async () => (await ((isMain && this.#mainFrame) || this.#main.addFrame(partition))).target,
+        endBrowser: async () => this.#browser?.close(),
+        log: this.options.log,
+      });
       this.#sessions.set(partition, session);
     }
     return session;
   }
 
-  setMenu(): void {}
+  /** The window has no menu bar, only the menu's keys. Pages made before this keep the keys they have. */
+  setMenu(menu: readonly Menu[]): void {
+    this.#menuKeys = menuKeys(menu);
+  }
 
   get #main(): ShellWindow {
     if (!this.#mainShell) throw new Error('The host has not started');
     return this.#mainShell;
   }
 
-  async #openIn(shell: ShellWindow, options: WindowOptions): Promise<ChromiumWindow> {
-    const page = await this.#createPage(shell, options);
+  async #openIn(shell: ShellWindow, options: WindowOptions, frame?: Promise<ShellFrame>): Promise<ChromiumWindow> {
+    const page = await this.#createPage(shell, options, frame);
     const window = new ChromiumWindow(shell, page, this.#report);
     window.setTitle(options.title);
-    await Promise.all([window.resize(options.width, options.height), page.frame.show(true)]);
+    const { width, height } = options;
+    const isPlaced = shell === this.#mainShell && !this.options.headless;
+    await Promise.all([isPlaced || shell.setBounds({ width, height }), page.frame.show(true)]);
     this.#windows.push(window);
     window.onClosed(() => {
       if (this.windows().length === 0) this.life.allWindowsClosed.emit();
@@ -152,10 +182,10 @@ export class ChromiumHost implements Host {
     return window;
   }
 
-  async #createPage(shell: ShellWindow, options: PageOptions): Promise<ChromiumPage> {
+  async #createPage(shell: ShellWindow, options: PageOptions, ready?: Promise<ShellFrame>): Promise<ChromiumPage> {
     const { appDir, log } = this.options;
     const session = this.session(options.partition);
-    const frame = await shell.addFrame(options.partition ?? MAIN_PARTITION);
+    const frame = await (ready ?? shell.addFrame(options.partition ?? MAIN_PARTITION));
     const page = new ChromiumPage(frame, options, {
       appDir,
       channels: this.channels,
@@ -163,10 +193,24 @@ export class ChromiumHost implements Host {
       parcels: this.#parcels,
       pageScript: (name) => readFile(join(this.options.pageScriptsDir, `${name}.js`), 'utf8'),
       openChild: (opener, address, script) => this.#report(this.#openChild(opener, address, script)),
+      menuKeys: this.#menuKeys,
+      menuCommand: (of, command) => this.#report(this.#runMenuCommand(of, command)),
       log,
     });
     await page.start();
     return page;
+  }
+
+  async #runMenuCommand(page: ChromiumPage, command: MenuCommand): Promise<void> {
+    if (command === 'reload' || command === 'forceReload') {
+      await page.reload({ ignoreCache: command === 'forceReload' });
+    } else if (command === 'toggleDevTools') {
+      await this.#browser?.connection.browser.send('Target.openDevTools', { targetId: page.target.id });
+    } else if (command === 'minimize') {
+      this.#windows.find((window) => window.page.frame.window === page.frame.window)?.minimize();
+    } else if (command === 'quit') {
+      this.life.quit();
+    }
   }
 
   async #openChild(opener: PageOptions, address: string, script: PageScriptName | undefined): Promise<void> {

@@ -1,4 +1,3 @@
-import type { Protocol } from 'devtools-protocol';
 import type { HostView, HostWindow, Unsubscribe } from '../index.ts';
 import { ChromiumView } from './ChromiumView.ts';
 import type { ChromiumPage } from './page/ChromiumPage.ts';
@@ -36,14 +35,18 @@ export class ChromiumWindow implements HostWindow {
 
   bringToFront(): void {
     this.#do(async () => {
-      const { windowState } = await this.#bounds();
-      if (windowState === 'minimized') await this.#setBounds({ windowState: 'normal' });
+      const { windowState } = await this.shell.bounds();
+      if (windowState === 'minimized') await this.shell.setBounds({ windowState: 'normal' });
       await this.shell.target.send('Page.bringToFront');
     });
   }
 
+  minimize(): void {
+    this.#do(() => this.shell.setBounds({ windowState: 'minimized' }));
+  }
+
   setFullScreen(on: boolean): void {
-    this.#do(() => this.#setBounds({ windowState: on ? 'fullscreen' : 'normal' }));
+    this.#do(() => this.shell.setBounds({ windowState: on ? 'fullscreen' : 'normal' }));
   }
 
   /** The browser has no progress on the taskbar for us: it is told in the title, which the taskbar shows. */
@@ -83,26 +86,11 @@ export class ChromiumWindow implements HostWindow {
     await closed;
   }
 
-  /** Size of the whole window, its frame included. */
-  resize(width: number, height: number): Promise<unknown> {
-    return this.#setBounds({ width, height });
-  }
-
   #showTitle(): void {
     this.#do(() => this.shell.call('setTitle', this.#progress + this.#title));
   }
 
   #do(work: () => Promise<unknown>): void {
     if (!this.destroyed) this.report(work());
-  }
-
-  async #bounds(): Promise<Protocol.Browser.Bounds> {
-    return (await this.shell.target.send('Browser.getWindowForTarget', {})).bounds;
-  }
-
-  async #setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
-    const { target } = this.shell;
-    const { windowId } = await target.send('Browser.getWindowForTarget', {});
-    await target.send('Browser.setWindowBounds', { windowId, bounds });
   }
 }

@@ -2,7 +2,8 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { APP_ORIGIN, localFileAddress } from '../../shared/address.ts';
 import type { Cookie, HostPage, HostView, HostWindow } from '../index.ts';
 import type { ChromiumHost } from './ChromiumHost.ts';
-import { openSite, TestHost } from './testHost.ts';
+import type { ChromiumView } from './ChromiumView.ts';
+import { openSite, TestHost, waitFor } from './testHost.ts';
 
 const START = `${APP_ORIGIN}/renderer/index.html`;
 const home = new TestHost({
@@ -16,7 +17,7 @@ let site: Awaited<ReturnType<typeof openSite>>;
 const visits: string[] = [];
 let host: ChromiumHost;
 let window: HostWindow;
-let view: HostView;
+let view: ChromiumView;
 
 async function open(): Promise<void> {
   host = await home.start();
@@ -79,7 +80,7 @@ describe('cookie stores', () => {
       changes.push(`${removed ? '-' : '+'}${name}=${value}`);
     });
     await view.page.runScript('document.cookie = "page=1; max-age=100"');
-    await vi.waitFor(() => expect(changes).toEqual(['+page=1']), 3000);
+    await waitFor(() => expect(changes).toEqual(['+page=1']));
     await session.removeCookie(site.origin, 'page');
     expect(changes).toEqual(['+page=1', '-page=1']);
     await session.flush();
@@ -135,10 +136,10 @@ describe('pages', () => {
       open('${site.origin}/child');
       0;
     }`);
-    await vi.waitFor(() => expect(asked.sort()).toEqual(['/blank', '/child', '/form?', '/named']));
-    await vi.waitFor(() => expect(host.windows()).toHaveLength(2));
+    await waitFor(() => expect(asked.sort()).toEqual(['/blank', '/child', '/form?', '/named']));
+    await waitFor(() => expect(host.windows()).toHaveLength(2));
     const child = host.windows()[1]!;
-    await vi.waitFor(() => expect(child.page.url).toBe(`${site.origin}/child`));
+    await waitFor(() => expect(child.page.url).toBe(`${site.origin}/child`));
     await child.page.runScript('tell("child")');
     await page.runScript('tell("main")');
     expect(senders).toEqual([
@@ -179,7 +180,7 @@ describe('pages', () => {
     page.onStoppedLoading(() => events.push('stopped'));
     host.session('persist:manager').setUserAgent('Tester/1.0');
     await page.load(`${site.origin}/page`);
-    await vi.waitFor(() => expect(events).toEqual(['to /page', 'loaded', 'stopped']));
+    await waitFor(() => expect(events).toEqual(['to /page', 'loaded', 'stopped']));
     await page.load(`${site.origin}/page#part`);
     expect(events).toHaveLength(3);
     await page.insertStyle('p { color: rgb(1, 2, 3); }');
@@ -205,9 +206,9 @@ describe('pages', () => {
     host.session().onDownload((download) => downloads.push(download));
     host.session('persist:manager').onDownload((download) => downloads.push(download));
     await click(window.page, file, 'order.pdf');
-    await vi.waitFor(() => expect(downloads).toEqual([{ address: file, fileName: 'order.pdf' }]));
+    await waitFor(() => expect(downloads).toEqual([{ address: file, fileName: 'order.pdf' }]));
     await click(view.page, `${site.origin}/file`, '');
-    await vi.waitFor(() => expect(downloads[1]).toEqual({ address: `${site.origin}/file`, fileName: 'plan 1.pdf' }));
+    await waitFor(() => expect(downloads[1]).toEqual({ address: `${site.origin}/file`, fileName: 'plan 1.pdf' }));
   });
 });
 
@@ -218,10 +219,10 @@ describe('views in the window', () => {
     const size = (one: HostView) => one.page.runScript('[innerWidth, innerHeight]');
     window.attachView(view);
     view.setBounds({ x: 260, y: 64, width: 300, height: 200 });
-    await vi.waitFor(async () => expect(await size(view)).toEqual([300, 200]));
+    await waitFor(async () => expect(await size(view)).toEqual([300, 200]));
     window.attachView(other);
     other.setBounds({ x: 0, y: 0, width: 120, height: 90 });
-    await vi.waitFor(async () => expect(await size(other)).toEqual([120, 90]));
+    await waitFor(async () => expect(await size(other)).toEqual([120, 90]));
     await other.page.destroy();
     expect(other.page.destroyed).toBe(true);
   });
@@ -230,8 +231,8 @@ describe('views in the window', () => {
     const resized = vi.fn();
     window.onResize(resized);
     const { width, height } = window.contentSize;
-    await (window as import('./ChromiumWindow.ts').ChromiumWindow).resize(800, 600);
-    await vi.waitFor(() => expect(resized).toHaveBeenCalled());
+    await view.page.frame.window.setBounds({ width: 800, height: 600 });
+    await waitFor(() => expect(resized).toHaveBeenCalled());
     expect(window.contentSize.width).toBeLessThan(width);
     expect(window.contentSize.height).toBeLessThan(height);
   });

@@ -30,6 +30,11 @@ export interface PageEvent {
   readonly isTrusted: boolean;
   readonly target: PageTarget;
   readonly dataTransfer?: PageTransfer | null;
+  readonly key?: string;
+  readonly ctrlKey?: boolean;
+  readonly metaKey?: boolean;
+  readonly shiftKey?: boolean;
+  readonly altKey?: boolean;
   /** Where a navigation goes. */
   readonly destination?: { readonly url: string };
   preventDefault(): void;

@@ -34,8 +34,7 @@ export function pageScriptSource(script: PageScript): string {
   return `(() => {
   const page = globalThis;
   const hostPage = (() => {
-    ${namingHelpers(preparation)}
-    ${preparation}
+    ${withNamingHelpers(preparation)}
   })();
   if (!hostPage) return;
   (() => {
@@ -46,7 +45,7 @@ export function pageScriptSource(script: PageScript): string {
 }
 
 /** The bundler wraps functions in calls of a helper that keeps their names; text taken from them needs it too. */
-function namingHelpers(source: string): string {
+export function withNamingHelpers(source: string): string {
   const names = new Set(source.match(/\b__name\d*\b/g));
-  return [...names].map((name) => `const ${name} = (named) => named;`).join('\n');
+  return [...names].map((name) => `const ${name} = (named) => named;\n`).join('') + source;
 }

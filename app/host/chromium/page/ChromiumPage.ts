@@ -1,7 +1,10 @@
 import { APP_ORIGIN, originOf } from '../../../shared/address.ts';
 import type { HostPage, PageOptions, PageScriptName, Unsubscribe, WindowOpenDecision } from '../../index.ts';
 import type { Channels } from '../Channels.ts';
+import { watchMenuKeys } from '../inpage/keys.ts';
+import { withNamingHelpers } from '../inpage/script.ts';
 import { Listeners } from '../Listeners.ts';
+import type { MenuCommand } from '../menuKeys.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
 import type { ChromiumSession, SessionPage } from '../session/ChromiumSession.ts';
 import type { ShellFrame } from '../shell/ShellWindow.ts';
@@ -15,10 +18,16 @@ export interface PageContext {
   readonly session: ChromiumSession;
   readonly parcels: Parcels;
   pageScript(name: PageScriptName): Promise<string>;
+  /** What the keys of the application's menu do. */
+  readonly menuKeys: Readonly<Record<string, MenuCommand>>;
+  menuCommand(page: ChromiumPage, command: MenuCommand): void;
   /** A page may open a window of its own. */
   openChild(opener: PageOptions, address: string, script: PageScriptName | undefined): void;
   log(message: string): void;
 }
+
+/** Names a world of scripts beside the page, and in it the way to tell of a key. */
+const MENU_KEY = 'hostMenuKey';
 
 let lastId = 0;
 
@@ -82,6 +91,7 @@ export class ChromiumPage implements HostPage, SessionPage {
       target.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       target.send('Runtime.enable'),
       this.#requests.watch(),
+      ...this.#watchMenuKeys(),
       ...(userAgent ? [target.send('Emulation.setUserAgentOverride', { userAgent })] : []),
       ...(source ? this.#link.install(source, given) : []),
     ]);
@@ -205,6 +215,21 @@ export class ChromiumPage implements HostPage, SessionPage {
       const decision = this.#windowOpenRule(address);
       if (decision.action === 'child') this.context.openChild(this.options, address, decision.script);
     });
+  }
+
+  #watchMenuKeys(): Promise<unknown>[] {
+    const { target, context } = this;
+    target.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === MENU_KEY) context.menuCommand(this, payload as MenuCommand);
+    });
+    const keys = JSON.stringify(context.menuKeys);
+    return [
+      target.send('Runtime.addBinding', { name: MENU_KEY, executionContextName: MENU_KEY }),
+      target.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: withNamingHelpers(`(${watchMenuKeys})(globalThis, ${MENU_KEY}, ${keys});`),
+        worldName: MENU_KEY,
+      }),
+    ];
   }
 
   /** Own files are for own pages, and those open only where the application loads them, never by a link. */

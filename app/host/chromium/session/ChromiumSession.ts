@@ -17,6 +17,14 @@ export interface SessionPage {
   updateRequests(): Promise<void>;
 }
 
+export interface SessionOptions {
+  /** Opens an empty page that nobody sees, so that the store can be used without any other. */
+  openKeeper(): Promise<Target>;
+  /** Ends the browser, which writes all it has kept. */
+  endBrowser(): Promise<void>;
+  log(message: string): void;
+}
+
 /** A cookie store, with the rules that hold for all pages that use it. */
 export class ChromiumSession implements HostSession {
   readonly downloads = new Listeners<[download: { address: string; fileName: string }]>();
@@ -31,9 +39,7 @@ export class ChromiumSession implements HostSession {
 
   constructor(
     readonly partition: string | undefined,
-    /** Opens an empty page that nobody sees, so that the store can be used without any other. */
-    private readonly openKeeper: () => Promise<Target>,
-    private readonly log: (message: string) => void,
+    private readonly options: SessionOptions,
   ) {}
 
   addPage(page: SessionPage): void {
@@ -90,10 +96,16 @@ export class ChromiumSession implements HostSession {
       value: '',
     }));
     const at = (expires: number) => cookies.map((cookie) => ({ ...cookie, expires }));
-    await this.#ask(async (target) => {
-      await target.send('Network.setCookies', { cookies: at(Date.now() / 1000 + 60) });
-      await target.send('Network.setCookies', { cookies: at(1) });
-    });
+    try {
+      await this.#ask(async (target) => {
+        await target.send('Network.setCookies', { cookies: at(Date.now() / 1000 + 60) });
+        await target.send('Network.setCookies', { cookies: at(1) });
+      });
+    } catch (error) {
+      if (!(error instanceof TargetGone)) throw error;
+      // The last window has closed, and nobody needs the browser any more.
+      await this.options.endBrowser();
+    }
   }
 
   async clearCaches(): Promise<void> {
@@ -126,7 +138,8 @@ export class ChromiumSession implements HostSession {
   #tellPages(tell: (page: SessionPage) => Promise<void>): void {
     for (const page of this.#pages) {
       tell(page).catch((error) => {
-        if (!(error instanceof TargetGone)) this.log(`A page could not be told of its session's rules: ${error}`);
+        if (!(error instanceof TargetGone))
+          this.options.log(`A page could not be told of its session's rules: ${error}`);
       });
     }
   }
@@ -150,7 +163,7 @@ export class ChromiumSession implements HostSession {
         if (!(error instanceof TargetGone)) throw error;
       }
     }
-    this.#keeper ??= this.openKeeper();
+    this.#keeper ??= this.options.openKeeper();
     return question(await this.#keeper);
   }
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { Connection, Target } from '../protocol/Connection.ts';
-import { SHELL_HOST } from './ShellServer.ts';
+import { SHELL_HOST, type ShellServer } from './ShellServer.ts';
 import { ShellWindow } from './ShellWindow.ts';
 
 /**
@@ -17,7 +17,9 @@ export class Shell {
 
   constructor(
     private readonly connection: Connection,
+    private readonly server: ShellServer,
     private readonly manifestId: string,
+    private readonly onInstalled: () => Promise<void>,
   ) {
     this.#windows = new Newcomers(connection, ({ type }) => type === 'page');
     // A window that a page wants to open looks the same, but has an opener.
@@ -25,20 +27,30 @@ export class Shell {
   }
 
   async start(): Promise<void> {
-    await this.connection.browser.send('Target.setDiscoverTargets', { discover: true });
+    const { browser } = this.connection;
+    await browser.send('Target.setDiscoverTargets', { discover: true });
+    // Several screens are told only to who may manage windows on them. Without it the main screen has to do.
+    const permission = { permission: { name: 'window-management' }, setting: 'granted' } as const;
+    await browser.send('Browser.setPermission', { ...permission, origin: this.manifestId }).catch(() => undefined);
   }
 
   async openWindow(): Promise<ShellWindow> {
-    const target = await this.#windows.next(() => this.#launch());
-    const window = new ShellWindow(target, (add) => this.#frames.next(add));
-    await window.start();
-    return window;
+    this.server.openingWindows += 1;
+    try {
+      const target = await this.#windows.next(() => this.#launch());
+      const window = new ShellWindow(target, (add) => this.#frames.next(add));
+      await window.start();
+      return window;
+    } finally {
+      this.server.openingWindows -= 1;
+    }
   }
 
   async #launch(): Promise<void> {
     const { browser } = this.connection;
     const { manifestId } = this;
     try {
+      await this.onInstalled();
       await browser.send('PWA.launch', { manifestId });
     } catch {
       // Not installed yet: the first start with this profile.

@@ -18,8 +18,15 @@ const FILES: Readonly<Record<string, { type: string; content: string | Buffer }>
  * constants and nothing more: there is nothing here to call.
  */
 export class ShellServer {
+  /**
+   * The shell page is given only while a window opens. Every other request is a reload, which would throw away all
+   * pages of the window: with nothing to show the browser leaves the window as it is.
+   */
+  openingWindows = 0;
+
   readonly #server: Server = createServer((request, response) => {
     const file = request.method === 'GET' ? FILES[request.url ?? ''] : undefined;
+    if (request.url === '/' && this.openingWindows === 0) return void response.writeHead(204).end();
     if (!file) return void response.writeHead(404).end();
     response.writeHead(200, { 'content-type': file.type, 'cache-control': 'no-store' }).end(file.content);
   });

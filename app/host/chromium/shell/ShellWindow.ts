@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import type { Rectangle, Unsubscribe } from '../../index.ts';
 import { Listeners } from '../Listeners.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
@@ -18,6 +19,7 @@ export class ShellWindow {
   state: ShellState = { width: 0, height: 0, focused: false };
   readonly #frames = new Map<number, ShellFrame>();
   readonly #resized = new Listeners<[]>();
+  readonly #stateChanged = new Listeners<[]>();
 
   constructor(
     readonly target: Target,
@@ -57,6 +59,21 @@ export class ShellWindow {
     return this.#resized.add(listener);
   }
 
+  /** Its size, its place or whether it has the focus. */
+  onStateChanged(listener: () => void): Unsubscribe {
+    return this.#stateChanged.add(listener);
+  }
+
+  async bounds(): Promise<Protocol.Browser.Bounds> {
+    return (await this.target.send('Browser.getWindowForTarget', {})).bounds;
+  }
+
+  /** Place and size of the whole window, its frame included. */
+  async setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
+    const { windowId } = await this.target.send('Browser.getWindowForTarget', {});
+    await this.target.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
   onClosed(listener: () => void): Unsubscribe {
     return this.target.onGone(listener);
   }
@@ -65,6 +82,7 @@ export class ShellWindow {
     const { result, exceptionDetails } = await this.target.send('Runtime.evaluate', {
       expression: `shell.${method}(...${JSON.stringify(args)})`,
       returnByValue: true,
+      awaitPromise: true,
     });
     if (exceptionDetails) throw new Error(`The shell page failed: ${exceptionDetails.exception?.description}`);
     return result.value;
@@ -75,6 +93,7 @@ export class ShellWindow {
       const { width, height } = this.state;
       this.state = message;
       if (width !== message.width || height !== message.height) this.#resized.emit();
+      this.#stateChanged.emit();
     } else {
       this.#frames.get(message.id)?.newWindow.emit(message.address);
     }

@@ -17,7 +17,11 @@ export const shellManifest = JSON.stringify({
   background_color: BACKGROUND,
   theme_color: BACKGROUND,
   launch_handler: { client_mode: 'navigate-new' },
-  permissions_policy: { 'controlled-frame': ['self'], 'cross-origin-isolated': ['self'] },
+  permissions_policy: {
+    'controlled-frame': ['self'],
+    'cross-origin-isolated': ['self'],
+    'window-management': ['self'],
+  },
   icons: [{ src: '/icon.png', sizes: '256x256', type: 'image/png', purpose: 'any' }],
 });
 
@@ -29,6 +33,14 @@ export const shellDocument = `<!doctype html>
   controlledframe { position: absolute; border: 0; inset: 0; width: 100%; height: 100%; }
   /* A frame off the screen would stop painting; one that can't be seen goes on. */
   controlledframe.hidden { opacity: 0; z-index: -1 !important; pointer-events: none; }
+  dialog { max-width: 28em; border: 1px solid #3a3a3a; border-radius: 8px; padding: 20px; background: #1c1c1c;
+    color: #f2f2f2; font: 14px/1.5 system-ui, sans-serif; white-space: pre-wrap; overflow-wrap: anywhere; }
+  dialog::backdrop { background: rgb(0 0 0 / 50%); }
+  dialog p { margin: 0 0 20px; }
+  dialog form { display: flex; flex-direction: row-reverse; gap: 8px; }
+  dialog button { min-width: 80px; padding: 6px 14px; border: 0; border-radius: 6px; background: #333; color: inherit;
+    font: inherit; }
+  dialog button[value=ok] { background: #3d7eff; }
 </style>
 <script src="/shell.js"></script>
 `;
@@ -53,6 +65,10 @@ const shell = {
       // The host learns of a download once it has begun, and cancels it then.
       if (event.permission === 'download' || event.permission === 'fullscreen') event.request.allow();
       else event.request.deny();
+    });
+    frame.addEventListener('dialog', (event) => {
+      event.preventDefault();
+      showDialog(event.messageType, event.messageText, event.dialog);
     });
     frames.set(id, frame);
     document.body.append(frame);
@@ -80,11 +96,50 @@ const shell = {
   setTitle(title) {
     document.title = title;
   },
+  /** Work areas of the screens, the window's own first. */
+  async screens() {
+    const area = ({ availLeft = 0, availTop = 0, availWidth, availHeight }) =>
+      ({ x: availLeft, y: availTop, width: availWidth, height: availHeight });
+    try {
+      const { screens, currentScreen } = await getScreenDetails();
+      return [currentScreen, ...screens.filter((other) => other !== currentScreen)].map(area);
+    } catch {
+      return [area(screen)];
+    }
+  },
   state() {
     return { width: innerWidth, height: innerHeight, focused: document.hasFocus() };
   },
 };
 
+/** What a page says or asks with alert() or confirm(). The page stands still until it is answered. */
+function showDialog(type, text, answer) {
+  const box = document.createElement('dialog');
+  const message = document.createElement('p');
+  const buttons = document.createElement('form');
+  const [ok, cancel] = { ko: ['확인', '취소'], ja: ['OK', 'キャンセル'] }[navigator.language.slice(0, 2)] ?? ['OK', 'Cancel'];
+  const button = (label, value) => Object.assign(document.createElement('button'), { textContent: label, value });
+  message.textContent = text;
+  buttons.method = 'dialog';
+  buttons.append(button(ok, 'ok'));
+  if (type !== 'alert') buttons.append(button(cancel, ''));
+  box.append(message, buttons);
+  box.addEventListener('close', () => {
+    box.remove();
+    if (box.returnValue === 'ok') answer.ok('');
+    else answer.cancel();
+  });
+  document.body.append(box);
+  box.showModal();
+}
+
 const tellState = () => tell('state', shell.state());
 for (const event of ['resize', 'focus', 'blur']) addEventListener(event, tellState);
+// The browser tells of no change of the window's place.
+let place = [screenX, screenY].join();
+setInterval(() => {
+  const now = [screenX, screenY].join();
+  if (now !== place) tellState();
+  place = now;
+}, 1000);
 `;

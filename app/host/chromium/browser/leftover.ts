@@ -1,0 +1,51 @@
+import { execFile } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { promisify } from 'node:util';
+
+/** A browser whose application was killed puts its things away and ends; it gets this long. */
+const PATIENCE_MS = 3000;
+
+export function noteBrowser(profileDir: string, pid: number): Promise<void> {
+  return writeFile(noteOf(profileDir), String(pid));
+}
+
+/** Ends the browser that an earlier run of this profile has left, and never another process. */
+export async function endLeftoverBrowser(profileDir: string): Promise<void> {
+  const pid = Number(await readFile(noteOf(profileDir), 'utf8').catch(() => ''));
+  if (!pid) return;
+  for (let waited = 0; isRunning(pid); waited += 50) {
+    // By now the system may have given the number to another program.
+    if (waited === 0 && !(await commandLine(pid)).includes(profileDir)) break;
+    if (waited >= PATIENCE_MS) process.kill(pid, 'SIGKILL');
+    await pause(50);
+  }
+  await rm(noteOf(profileDir), { force: true });
+}
+
+function noteOf(profileDir: string): string {
+  return join(profileDir, 'browser-process');
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return !(process.platform === 'linux' && / Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8')));
+  } catch {
+    return false;
+  }
+}
+
+async function commandLine(pid: number): Promise<string> {
+  const run = promisify(execFile);
+  try {
+    if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    if (process.platform === 'darwin') return (await run('ps', ['-o', 'command=', '-p', String(pid)])).stdout;
+    const question = `(Get-CimInstance Win32_Process -Filter "ProcessId=${pid}").CommandLine`;
+    return (await run('powershell', ['-NoProfile', '-Command', question], { windowsHide: true })).stdout;
+  } catch {
+    return ''; // It has ended meanwhile, or is not ours to look at.
+  }
+}
