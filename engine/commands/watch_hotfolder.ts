@@ -16,11 +16,7 @@ export const run: Command<'watch_hotfolder'> = async ({ hotfolder_path, work_pat
   for (const intake of jobs.untouched()) report.intake(intake);
   for (;;) {
     const now = performance.now();
-    try {
-      for (const intake of jobs.finishBegun()) report.intake(intake);
-    } catch {
-      // A drive is away or full: the next round tries again.
-    }
+    for (const intake of jobs.finishBegun()) report.intake(intake);
     report.count('files_seen', inbox.look(now));
     for (const name of inbox.due(now)) {
       await otherWork(); // Such as noticing that the application has ended.

@@ -30,7 +30,7 @@ test('a file is complete when it ends as its kind does and stands still', () => 
   put('empty.pdf', '');
   put('scan.tif', 'II*');
   expect(completeAt(new Inbox(folder), 'whole.pdf')).toBe(1000);
-  expect(completeAt(new Inbox(folder), 'scan.tif')).toBe(3000);
+  expect(completeAt(new Inbox(folder), 'scan.tif')).toBe(5000);
   // Damaged files come in late, so that their jobs can say what is wrong.
   expect(completeAt(new Inbox(folder), 'reserved.pdf')).toBe(30_000);
   expect(completeAt(new Inbox(folder), 'empty.pdf')).toBe(30_000);

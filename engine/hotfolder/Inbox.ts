@@ -8,7 +8,7 @@ import { SIDECAR_ENDING } from './ticket.ts';
 const NOT_FOR_US = /^(\.|~\$|thumbs\.db$|desktop\.ini$)|\.(part|tmp|partial|crdownload|download)$/i;
 
 /** How long a file must stand still, in milliseconds, by what its end says. */
-const STILL = { whole: 1000, unknown: 3000, incomplete: 30_000 };
+const STILL = { whole: 1000, unknown: 5000, incomplete: 30_000 };
 
 /** After so many failures a file no longer counts as waiting. It is still tried now and then. */
 const TRIES = 5;

@@ -97,10 +97,12 @@ test('a file of no use here is set aside under a name of its own', async () => {
   expect(jobs()).toEqual([]);
 });
 
-test('jobs on which work has begun are not reported again', async () => {
+test('jobs on which work has begun, and broken ones, are not reported again', async () => {
   const folders = start();
   writeFileSync(join(hotFolder, 'part.pdf'), '');
   await folders.take('part.pdf');
   mkdirSync(join(work, 'queued', jobs()[0]!, 'derived'));
+  mkdirSync(join(work, 'queued', 'broken'));
+  writeFileSync(join(work, 'queued', 'broken', 'ticket.json'), '{');
   expect(await startAgain('part.pdf')).toEqual([]);
 });

@@ -42,20 +42,28 @@ export class JobFolders {
   }
 
   /** Brings to an end what was begun, by a process that was killed or with a drive that went away. */
-  *finishBegun(): Generator<Intake> {
-    for (const id of readdirSync(join(this.#work, 'staging'))) {
+  finishBegun(): Intake[] {
+    return readdirSync(join(this.#work, 'staging')).flatMap((id) => {
       const folder = join(this.#work, 'staging', id);
-      if (originalIn(folder)) yield this.#finish(id);
-      else rmSync(folder, { recursive: true, force: true }); // Its file is still in the hot folder.
-    }
+      try {
+        if (originalIn(folder)) return this.#finish(id);
+        rmSync(folder, { recursive: true, force: true }); // Its file is still in the hot folder.
+      } catch {
+        // The next time it may work: the drive is back, or there is room again.
+      }
+      return [];
+    });
   }
 
   /** Queued jobs that the application may never have heard of: whatever it does with a part leaves a trace. */
-  *untouched(): Generator<Intake> {
-    for (const id of readdirSync(join(this.#work, 'queued'))) {
-      const folder = join(this.#work, 'queued', id);
-      if (existsSync(join(folder, 'ticket.json')) && !existsSync(join(folder, 'derived'))) yield this.#describe(id);
-    }
+  untouched(): Intake[] {
+    return readdirSync(join(this.#work, 'queued')).flatMap((id) => {
+      try {
+        return existsSync(join(this.#work, 'queued', id, 'derived')) ? [] : this.#describe(id);
+      } catch {
+        return []; // No job folder, or one that is being deleted.
+      }
+    });
   }
 
   #finish(id: string): Intake {

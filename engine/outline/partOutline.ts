@@ -26,8 +26,8 @@ export function partOutline(curves: readonly Curve[], ratio: number, rules: Outl
   const around = inOnePiece(shapes, scale);
   if (!around) throw new Error('The cut line encloses nothing');
   const deviation = Math.max(...curves.map((curve) => deviationOf(curve, rules.samples))) * ratio;
-  const grown = outerOutlines(offset([simplified(around, rules.tolerance * scale)], rules.growth(deviation) * scale));
-  return largest(grown)!.map((value) => value / scale);
+  const grown = offset([simplified(around, rules.tolerance * scale)], rules.growth(deviation) * scale);
+  return outerOutlines(grown)[0]!.map((value) => value / scale);
 }
 
 /** The union without its holes. */
@@ -47,15 +47,11 @@ function inOnePiece(shapes: Path[], unit: number): Path | undefined {
   return joined[0];
 }
 
-/** A part that is smaller than the tolerance must still be an area. */
+/** A part smaller than the tolerance must still be an area, and a narrow place must not come apart. */
 function simplified(path: Path, tolerance: number): Path {
   for (let allowed = tolerance; allowed >= 1; allowed /= 2) {
-    const simple = simplifyRing(path, allowed);
-    if (signedArea(simple) > signedArea(path) / 2) return simple;
+    const [simple, another] = outerOutlines([simplifyRing(path, allowed)]);
+    if (simple && !another && signedArea(simple) > signedArea(path) / 2) return simple;
   }
   return path;
-}
-
-function largest(paths: readonly Path[]): Path | undefined {
-  return paths.toSorted((one, other) => signedArea(other) - signedArea(one))[0];
 }
