@@ -115,8 +115,8 @@ export class Barrier {
   }
 
   /**
-   * Takes out of `gaps` what lies inside for the whole height from `top` to `bottom`; the region stands at (dx, dy).
-   * With `outside` it takes out what lies outside instead.
+   * Closes in `gaps` what lies inside for the whole height from `top` to `bottom`; the region stands at (dx, dy). With
+   * `outside` it closes what lies outside instead.
    */
   cover(gaps: Gaps, top: number, bottom: number, dx: number, dy: number, outside = false): void {
     const y0 = top - dy;
@@ -222,6 +222,9 @@ export class Gaps {
   from = new Float64Array(64);
   to = new Float64Array(64);
 
+  /** `ease` is left open at both ends of whatever is closed. */
+  constructor(private readonly ease = 0) {}
+
   open(from: number, to: number): this {
     this.count = from <= to ? 1 : 0;
     this.from[0] = from;
@@ -229,7 +232,10 @@ export class Gaps {
     return this;
   }
 
-  close(from: number, to: number): void {
+  close(start: number, end: number): void {
+    const from = start + this.ease;
+    const to = end - this.ease;
+    if (from >= to) return;
     let g = 0;
     while (g < this.count && this.to[g]! <= from) g++;
     if (g === this.count || this.from[g]! >= to) return;

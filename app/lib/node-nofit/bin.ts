@@ -1,3 +1,4 @@
+import type { Barrier } from './barrier.ts';
 import type { Bin } from './room.ts';
 import { innerFitOf, isRectangle, type Placed, type Shape } from './shapes.ts';
 
@@ -11,15 +12,15 @@ const SNUG = 1e-5;
 
 /**
  * Where a part may be in an empty bin. `snug` lets in a part that is exactly as large as the room for it; it then
- * touches the edge.
+ * touches the edge. A `known` inner fit saves the work.
  */
-export function binFor(part: Shape, { shape, x, y }: Placed, snug = false): Bin {
+export function binFor(part: Shape, { shape, x, y }: Placed, snug = false, known?: () => Barrier | null): Bin {
   const across = between(x, shape.width - part.width, snug);
   const down = between(y, shape.height - part.height, snug);
   const limits = { minX: across.min, maxX: across.max, minY: down.min, maxY: down.max };
   const empty = across.min > across.max || down.min > down.max;
   if (empty || isRectangle(shape)) return { limits, fit: null, x, y };
-  const fit = innerFitOf(shape, part, MARGIN) ?? (snug ? innerFitOf(shape, part, -SNUG) : null);
+  const fit = known?.() ?? innerFitOf(shape, part, MARGIN) ?? (snug ? innerFitOf(shape, part, -SNUG) : null);
   if (!fit) limits.maxX = -Infinity;
   return { limits, fit, x, y };
 }

@@ -2,7 +2,7 @@ import type { Barrier } from './barrier.ts';
 import type { Range } from './room.ts';
 
 /** A position on the edge of a no-fit polygon counts as free when it is no deeper inside than this. */
-const DEPTH = 5e-7;
+export const DEPTH = 5e-7;
 /** Positions whose x differs by less stand one above the other. */
 export const SAME_X = 1e-5;
 
@@ -26,6 +26,8 @@ export class CornerSearch {
   private readonly edges: number[] = [];
   private readonly owners: number[] = [];
 
+  constructor(private readonly depth = DEPTH) {}
+
   clear(): void {
     this.room = null;
     this.barriers.length = 0;
@@ -46,9 +48,9 @@ export class CornerSearch {
   }
 
   isFree(x: number, y: number): boolean {
-    if (this.room && !this.room.reaches(x - this.roomX, y - this.roomY, DEPTH)) return false;
+    if (this.room && !this.room.reaches(x - this.roomX, y - this.roomY, this.depth)) return false;
     for (let i = 0; i < this.barriers.length; i++) {
-      if (this.barriers[i]!.holds(x - this.x[i]!, y - this.y[i]!, DEPTH)) return false;
+      if (this.barriers[i]!.holds(x - this.x[i]!, y - this.y[i]!, this.depth)) return false;
     }
     return true;
   }

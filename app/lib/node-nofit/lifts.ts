@@ -33,14 +33,15 @@ export interface StaircaseConfig extends LiftConfig {
   maxY: number;
 }
 
+/** Neighbours that stand at exactly the padding must not hold a part. */
+const EASE = 2 * MARGIN;
 /** A rise smaller than this is none. */
 const LEAST_RISE = 1e-4;
 
 /** The highest free position straight above a part's present one; not valid when it already stands there. */
 export function refineYPositionUpward(request: LiftRequest<RefineConfig>) {
   const { currentX, currentY, minY } = request.config;
-  // A neighbour at exactly the padding must not hold the part: it may give way by a hair.
-  const range = { minX: currentX - 2 * MARGIN, maxX: currentX + 2 * MARGIN, minY, maxY: currentY };
+  const range = { minX: currentX, maxX: currentX, minY, maxY: currentY };
   const { valid, x, y } = lifted(request, range, currentX);
   const rise = currentY - y;
   if (!valid || rise < LEAST_RISE) return { valid: false, x: currentX, y: currentY, improved: 0 };
@@ -64,5 +65,5 @@ function lifted<Config extends LiftConfig>(
 ) {
   const outlines = (parts: CountedPoints[]) => parts.map(({ points }) => points);
   const scene = { part: part.points, bin: binPoints, exclusions: outlines(exclusions), placed: outlines(placed) };
-  return search(scene, { ...config, rotations: [config.rotation] }, range, { aim });
+  return search(scene, { ...config, rotations: [config.rotation] }, range, { aim, ease: EASE });
 }

@@ -1,7 +1,7 @@
 import { type Barrier, Gaps } from './barrier.ts';
 import { MARGIN } from './bin.ts';
 import { type Core, coresCover, covered } from './core.ts';
-import { CornerSearch, SAME_X } from './corners.ts';
+import { CornerSearch, DEPTH, SAME_X } from './corners.ts';
 import { coreOfShape, noFitOf, type Placed, type Shape, widenedCore } from './shapes.ts';
 
 /** Rows looked at together before they are looked at one by one. */
@@ -41,6 +41,13 @@ export interface Bin {
   y: number;
 }
 
+interface RoomOptions {
+  /** How much closer than its distance an obstacle may be. */
+  ease?: number;
+  /** Where an obstacle bars the part. */
+  noFit?: (obstacle: Obstacle) => Barrier | null;
+}
+
 interface Wishes {
   better?: Spot | null;
   aim?: number;
@@ -53,6 +60,7 @@ interface Wishes {
  * obstacles for the stretches of a row that they bar, and looks closely only at what is left between them.
  */
 export class Room {
+  private readonly noFit: (obstacle: Obstacle) => Barrier | null;
   private readonly limits: Range;
   private readonly rowsFrom: number;
   private readonly near: Obstacle[] = [];
@@ -61,16 +69,19 @@ export class Room {
   /** Obstacles by number; each search of rows puts those that matter to it on top of the pile. */
   private readonly pile: Int32Array;
   private aim = 0;
-  private readonly gaps = new Gaps();
-  private readonly corners = new CornerSearch();
+  private readonly gaps: Gaps;
+  private readonly corners: CornerSearch;
 
   constructor(
     private readonly part: Shape,
     private readonly bin: Bin,
     obstacles: Obstacle[],
     range: Range,
-    private readonly noFit = ({ shape, distance }: Obstacle) => noFitOf(shape, part, distance + MARGIN),
+    { ease = 0, noFit = ({ shape, distance }) => noFitOf(shape, part, distance + MARGIN) }: RoomOptions = {},
   ) {
+    this.noFit = noFit;
+    this.gaps = new Gaps(ease);
+    this.corners = new CornerSearch(ease || DEPTH);
     this.limits = {
       minX: Math.max(range.minX, bin.limits.minX),
       maxX: Math.min(range.maxX, bin.limits.maxX),

@@ -116,12 +116,14 @@ export interface SearchOptions {
   deadline?: number;
   /** Lets in parts that fit to the last digit. */
   snug?: boolean;
+  /** How much closer than the padding neighbours may be. */
+  ease?: number;
   /** What to keep from the bin's `children`. */
   childPadding?: number;
 }
 
 export function search(scene: Scene, config: ScanConfig, range: Range, options: SearchOptions = {}): Position {
-  const { aim, deadline = Infinity, snug, childPadding = 0 } = options;
+  const { aim, deadline = Infinity, snug, ease, childPadding = 0 } = options;
   forgetWhenFull();
   const bin = placedShape(scene.bin);
   const obstacles: Obstacle[] = [];
@@ -136,11 +138,8 @@ export function search(scene: Scene, config: ScanConfig, range: Range, options: 
   let rotation = 0;
   for (const turn of config.rotations) {
     const part = placedShape(scene.part, turn).shape;
-    const spot = new Room(part, binFor(part, bin, snug), obstacles, range).topmost(config.scanStep, {
-      better: best,
-      aim,
-      deadline,
-    });
+    const room = new Room(part, binFor(part, bin, snug), obstacles, range, { ease });
+    const spot = room.topmost(config.scanStep, { better: best, aim, deadline });
     if (spot) {
       best = spot;
       rotation = turn;

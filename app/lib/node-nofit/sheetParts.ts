@@ -32,6 +32,7 @@ export class SheetParts {
   private readonly parts = new Map<string, SheetPart>();
   private readonly partOfId = new Map<number, SheetPart>();
   private readonly given = new Map<SheetPart, Map<SheetPart, GivenNoFit>>();
+  private readonly innerFits = new Map<string, Polygon[]>();
   private readonly obstacles: (Obstacle & { part?: SheetPart })[] = [];
   private readonly sheet: Placed;
   private readonly spacing: number;
@@ -45,6 +46,7 @@ export class SheetParts {
     for (const child of request.binChildren) {
       if (child.length >= 3) this.obstacles.push({ ...this.outlineOf(child), distance: this.spacing });
     }
+    for (const { source, rotation, ifp } of request.ifpCache) this.innerFits.set(`${source} ${rotation}`, ifp);
     for (const path of request.paths) this.partOfId.set(path.id, this.partFor(path));
     for (const { A, B, nfp } of request.nfpCache) {
       const fixed = this.partOfId.get(A);
@@ -63,7 +65,8 @@ export class SheetParts {
   place(part: SheetPart, row: number): Point | null {
     const { shape, x: ownX, y: ownY } = part.outline;
     const { limits } = part.bin;
-    const room = new Room(shape, part.bin, this.obstacles, limits, (obstacle) => this.barrier(obstacle, part));
+    const noFit = (obstacle: Obstacle) => this.barrier(obstacle, part);
+    const room = new Room(shape, part.bin, this.obstacles, limits, { noFit });
     const spot = room.topmost(row);
     if (!spot) return null;
     this.obstacles.push({ shape, x: spot.x, y: spot.y, distance: this.spacing, part });
@@ -75,14 +78,20 @@ export class SheetParts {
     let part = this.parts.get(key);
     if (!part) {
       const outline = this.outlineOf(polygon);
-      part = { polygon, outline, bin: this.binFor(outline), barriers: new Map(), isOut: false };
+      const bin = binFor(outline.shape, this.sheet, true, () => this.givenInnerFit(key, polygon, outline));
+      part = { polygon, outline, bin, barriers: new Map(), isOut: false };
       this.parts.set(key, part);
     }
     return part;
   }
 
-  private binFor(outline: Placed): Bin {
-    return binFor(outline.shape, this.sheet, true);
+  private givenInnerFit(key: string, polygon: Point[], { x, y }: Placed): Barrier | null {
+    const given = this.innerFits.get(key);
+    if (!given) return null;
+    const first = this.exchanged(polygon[0]!);
+    const rings = this.ringsOf(given, x - first.x - this.sheet.x, y - first.y - this.sheet.y);
+    const inside = grownRings(rings, -ROUNDING, 'miter');
+    return inside.length ? new Barrier(inside) : null;
   }
 
   private keepGiven(obstacle: SheetPart, part: SheetPart, noFit: GivenNoFit): void {
@@ -101,7 +110,7 @@ export class SheetParts {
     }
     let barrier = part.barriers.get(obstacle.part);
     if (barrier === undefined) {
-      const rings = this.ringsOf(given, given.moving !== part);
+      const rings = this.noFitRings(given, given.moving !== part);
       // Compaction tests against outlines with drawn-out corners, and only moves parts that pass.
       const grown = grownRings(rings, this.spacing + ROUNDING, 'miter');
       barrier = grown.length ? new Barrier(grown) : null;
@@ -111,23 +120,27 @@ export class SheetParts {
   }
 
   /** A given no-fit polygon as positions of one upper left corner relative to the other. */
-  private ringsOf({ fixed, moving, rings }: GivenNoFit, mirrored: boolean): Ring[] {
+  private noFitRings({ fixed, moving, rings }: GivenNoFit, mirrored: boolean): Ring[] {
     const first = this.exchanged(moving.polygon[0]!);
-    const dx = moving.outline.x - first.x - fixed.outline.x;
-    const dy = moving.outline.y - first.y - fixed.outline.y;
-    const sign = mirrored ? -1 : 1;
+    const { x, y } = moving.outline;
+    const found = this.ringsOf(rings, x - first.x - fixed.outline.x, y - first.y - fixed.outline.y);
+    return mirrored ? found.map((ring) => ring.map((value) => -value)) : found;
+  }
+
+  /** Moved by (dx, dy); outer rings with positive area, their holes with negative area. */
+  private ringsOf(polygons: Polygon[], dx: number, dy: number): Ring[] {
     const ringOf = (points: Point[], area: number): Ring => {
       const ring = new Float64Array(points.length * 2);
       points.forEach((point, i) => {
         const { x, y } = this.exchanged(point);
-        ring[i * 2] = (x + dx) * sign;
-        ring[i * 2 + 1] = (y + dy) * sign;
+        ring[i * 2] = x + dx;
+        ring[i * 2 + 1] = y + dy;
       });
       return doubleArea(ring) * area < 0 ? reversed(ring) : ring;
     };
-    return rings
-      .filter((ring) => ring.length >= 3)
-      .flatMap((ring) => [ringOf(ring, 1), ...(ring.children ?? []).map((hole) => ringOf(hole, -1))]);
+    return polygons
+      .filter((polygon) => polygon.length >= 3)
+      .flatMap((polygon) => [ringOf(polygon, 1), ...(polygon.children ?? []).map((hole) => ringOf(hole, -1))]);
   }
 
   private outlineOf(points: Point[]): Placed {
