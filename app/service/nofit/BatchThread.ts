@@ -11,6 +11,16 @@ export class BatchThread {
   readonly #worker = new Worker(workerScript('NFPWorkerWithChildProcess.worker'));
   readonly #ready = new Promise<void>((resolve) => this.#worker.once('message', () => resolve()));
 
+  readonly #ended = new Promise<void>((resolve) => this.#worker.once('exit', () => resolve()));
+  alive = true;
+
+  constructor() {
+    this.#worker.on('error', () => undefined); // Whoever waits for an answer hears of it; an idle thread just ends.
+    this.#ended.then(() => {
+      this.alive = false;
+    });
+  }
+
   /** Fails with what the thread reports, or when it ends without an answer. */
   run(request: BatchRequest, onProgress: (message: BatchMessage) => void): Promise<BatchResult> {
     const worker = this.#worker;
@@ -26,7 +36,6 @@ export class BatchThread {
       const onExit = (code: number) => settle(() => reject(new Error(`Worker stopped with exit code ${code}`)));
       const settle = (settled: () => void) => {
         worker.off('message', onMessage).off('error', onError).off('exit', onExit);
-        worker.on('error', () => undefined); // Of no concern any more: the next request gets a new thread.
         worker.unref();
         settled();
       };
@@ -37,10 +46,9 @@ export class BatchThread {
 
   /** Ends the thread and its child processes. */
   async stop(): Promise<void> {
-    const ended = new Promise((resolve) => this.#worker.once('exit', resolve));
     const limit = setTimeout(() => this.#worker.terminate(), STOP_WITHIN_MS);
     this.#worker.postMessage('stop');
-    await ended;
+    await this.#ended;
     clearTimeout(limit);
   }
 }

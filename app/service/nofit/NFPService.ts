@@ -138,7 +138,7 @@ export class NFPService
     const idle = this.#idle;
     this.#idle = undefined;
     clearTimeout(idle?.timer);
-    return idle?.thread;
+    return idle?.thread.alive ? idle.thread : undefined;
   }
 }
 
