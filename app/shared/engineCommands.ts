@@ -68,6 +68,7 @@ export interface CutLineSearch {
   image_area_dpi?: number;
 }
 
+/** `layer` stands for spot colours too. */
 export type CutLineSource = 'layer' | 'image_area';
 
 /** Lengths are in nesting units. */
@@ -80,7 +81,7 @@ export interface OutlineSettings {
   line_epsilon: number;
   /** How far the outline is grown, at least. */
   offset_px: number;
-  /** Grows it by this share of the measured deviation, so that the part lies inside its outline. */
+  /** The share of the outline's greatest deviation by which it is grown, if that is more. */
   offset_k: number;
   offset_adaptive: boolean;
 }
