@@ -37,11 +37,6 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
     return this.#statements.queuedJobs.all();
   }
 
-  /** False also for a job that the user deleted. */
-  hasJob(jobId: string): boolean {
-    return this.#statements.hasJob.get(jobId) !== undefined;
-  }
-
   updateQuantity(jobId: string, quantity: number): { ok: true } {
     this.#statements.setQuantity.run(quantity, jobId);
     return { ok: true };
@@ -143,7 +138,6 @@ function prepareSheetStatements(db: Database) {
     setState: db.prepare<[string, string]>(`UPDATE sheet_jobs SET state = ?, updated_at = ${now} WHERE job_id = ?`),
     completeJob: db.prepare<[string]>("UPDATE sheet_jobs SET state = 'completed' WHERE job_id = ?"),
     deleteJob: db.prepare<[string]>('DELETE FROM sheet_jobs WHERE job_id = ?'),
-    hasJob: db.prepare('SELECT 1 FROM sheet_jobs WHERE job_id = ?'),
     queuedJobs: db.prepare<[], SheetJobRow>(
       "SELECT * FROM sheet_jobs WHERE state = 'queued' ORDER BY created_at, rowid",
     ),

@@ -62,13 +62,13 @@ export class HotFolderWatcher {
     });
     this.#process = child;
     this.#follow(child);
-    const end = promise.catch((error) => {
-      this.#log('error', messageOf(error));
-      this.#forget(child);
-      return messageOf(error);
-    });
-    // Without a process id the program was never started.
-    return child.pid ? { success: true } : { success: false, error: String(await end) };
+    const failure = promise.then(() => 'The watcher ended at once', messageOf);
+    if (child.pid) return { success: true }; // From now on its events tell what becomes of it.
+
+    this.#forget(child);
+    const error = await failure;
+    this.#log('error', `The watcher could not be started: ${error}`);
+    return { success: false, error };
   }
 
   stop(): WatcherOutcome {

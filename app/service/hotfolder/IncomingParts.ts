@@ -1,10 +1,11 @@
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import type { Service } from '../base/Service.ts';
 import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
-import { findEarlierParts } from './earlierParts.ts';
 import type { WatcherDuties } from './HotFolderWatcher.ts';
+import { untouchedParts } from './jobFolders.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
 import type { ThumbnailQueue } from './ThumbnailQueue.ts';
+import { hasUnfinishedParts } from './unfinishedParts.ts';
 
 /** Thumbnails that are still missing so long after a burst are asked for again. */
 const THUMB_CHECK_DELAY_MS = 5000;
@@ -48,13 +49,12 @@ export class IncomingParts implements WatcherDuties {
     this.#scheduleCheck();
   }
 
-  /** Registers and prepares what an earlier run of the application left half done. */
+  /** Goes on where an earlier run of the application was ended in the middle of its work. */
   async finishEarlier(): Promise<void> {
     const { mediator, logger } = this.service;
-    const { unregistered, unfinished } = await findEarlierParts(this.#workPath, mediator);
-    for (const event of unregistered) this.onJob(event);
-    if (!unfinished) return;
-    logger.log(`[HotFolder] Unfinished ${this.productType} parts are prepared, ${unregistered.length} of them new`);
+    for (const event of await untouchedParts(this.#workPath)) this.onJob(event);
+    if (!(await hasUnfinishedParts(this.#workPath, mediator))) return;
+    logger.log(`[HotFolder] Earlier ${this.productType} parts are finished`);
     mediator.notification('PDF.PDF_TO_SVG', { workPath: this.#workPath, productType: this.productType });
     await this.drawMissingThumbnails();
   }

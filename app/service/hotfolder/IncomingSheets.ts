@@ -1,10 +1,9 @@
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
-import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import type { BurstEnd } from './Burst.ts';
 import type { WatcherDuties } from './HotFolderWatcher.ts';
-import { arrivalOf, jobFiles, readTicket } from './jobFolders.ts';
+import { untouchedParts } from './jobFolders.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
 import type { ThumbnailQueue } from './ThumbnailQueue.ts';
 
@@ -30,20 +29,12 @@ export class IncomingSheets implements WatcherDuties {
     }
   }
 
-  /**
-   * Registers and draws what an earlier run of the application left half done. The user deletes a sheet by its row
-   * and the folder stays, so a missing row alone says nothing; but a sheet without a row and without a thumbnail
-   * was never registered.
-   */
+  /** Goes on where an earlier run of the application was ended in the middle of its work. */
   async finishEarlier(): Promise<void> {
     const workPath = workFolderPath('hotfolderSheet');
-    for (const thumbnail of await missingThumbnails(workPath, (jobId) => this.thumbnails.isPending(jobId))) {
-      const { jobId } = thumbnail;
-      const ticket = await readTicket(jobFiles(workPath, jobId).ticket);
-      if (!ticket) continue;
-      if (serviceRegistry.get('sheetdb')?.hasJob(jobId)) this.thumbnails.add(thumbnail);
-      else this.onJob(arrivalOf(workPath, jobId, ticket));
-    }
+    for (const event of await untouchedParts(workPath)) this.onJob(event);
+    const missing = await missingThumbnails(workPath, (jobId) => this.thumbnails.isPending(jobId));
+    for (const thumbnail of missing) this.thumbnails.add(thumbnail);
   }
 }
 

@@ -1,13 +1,15 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JobTicket, WatcherJobEvent } from '../../shared/jobs.ts';
+import { fileExists } from '../startInit/queuedParts.ts';
 
-/** The files of one part that waits in a work folder. All but the first two appear while it is prepared. */
+/** The files of one part that waits in a work folder. What lies in `derived` is made from the original. */
 export function jobFiles(workPath: string, jobId: string) {
   const folder = join(workPath, 'queued', jobId);
   const derived = join(folder, 'derived');
   return {
     folder,
+    derived,
     ticket: join(folder, 'ticket.json'),
     original: join(folder, 'original.pdf'),
     thumb: join(derived, 'thumbs', `${jobId}.png`),
@@ -33,12 +35,23 @@ export async function readTicket(path: string): Promise<JobTicket | null> {
   }
 }
 
-/** The part as its watcher reports it when it arrives. */
-export function arrivalOf(workPath: string, jobId: string, { original_name, source_type }: JobTicket): WatcherJobEvent {
-  const { folder, ticket, original } = jobFiles(workPath, jobId);
-  const pdf = source_type === 'pdf' && { pdf: original };
-  return {
-    event: 'queued',
-    payload: { job_id: jobId, original_name, source_type, ticket, queued_dir: folder, root_path: folder, ...pdf },
-  };
+/**
+ * Parts that nobody has begun to prepare, as their watcher reports them. Whatever the application does with a part
+ * leaves something in `derived`, so it may never have heard of these.
+ */
+export async function untouchedParts(workPath: string): Promise<WatcherJobEvent[]> {
+  const untouched: WatcherJobEvent[] = [];
+  for (const job_id of await queuedJobIds(workPath)) {
+    const { folder, derived, ticket, original } = jobFiles(workPath, job_id);
+    if (await fileExists(derived)) continue;
+    const record = await readTicket(ticket);
+    if (!record) continue;
+    const { original_name, source_type } = record;
+    const pdf = source_type === 'pdf' && { pdf: original };
+    untouched.push({
+      event: 'queued',
+      payload: { job_id, original_name, source_type, ticket, queued_dir: folder, root_path: folder, ...pdf },
+    });
+  }
+  return untouched;
 }

@@ -1,12 +1,13 @@
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { runtime } from '../../service/base/runtime.ts';
+import { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
 import { SettingsService } from '../../service/settings/SettingsService.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import { registerHotFolderChannels } from './hotFolders.ts';
 
-const { ask, services, shell } = await createMemoryShell();
+const { ask, services, shell, window } = await createMemoryShell();
 registerHotFolderChannels(shell);
 const desk = mkdtempSync(join(runtime().userDataDir, 'desk-'));
 
@@ -60,6 +61,15 @@ it('takes pictures for stickers only', async () => {
   });
 });
 
-it('answers a failure as long as there is no watcher', async () => {
-  expect(await ask('hotfolder:start', { hotFolderPath: desk })).toEqual({ success: false, error: expect.any(String) });
+it('starts and stops the watcher of a folder', async () => {
+  const hotFolderPath = mkdtempSync(join(runtime().userDataDir, 'hot-'));
+  expect(await ask('hotfolder:start', { hotFolderPath })).toEqual({ success: false, error: expect.any(String) });
+
+  services.hotfolder = new HotFolderService({ serviceMediator: shell.bus });
+  expect(await ask('hotfolder:start', { hotFolderPath })).toEqual({ success: true });
+  expect(await ask('hotfolder:start', { hotFolderPath })).toEqual({ success: false, error: 'Already running' });
+  writeFileSync(join(hotFolderPath, 'part.pdf'), '%PDF %%EOF');
+  await vi.waitFor(() => expect(window.page.sent.map(({ channel }) => channel)).toContain('hotfolder:event'), 10_000);
+  expect(await ask('hotfolder:stop')).toEqual({ success: true });
+  expect(await ask('hotfolder:stop')).toEqual({ success: false, error: 'Not running' });
 });

@@ -1,0 +1,78 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterAll, expect, test, vi } from 'vitest';
+import { makePdf } from '../../../engine/testing/makePdf.ts';
+import type { JobRow } from '../../shared/jobs.ts';
+import { runtime } from '../base/runtime.ts';
+import { killEngineProcesses } from '../engine/engineProcesses.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
+import { jobFiles, queuedJobIds, readTicket } from './jobFolders.ts';
+
+const { userDataDir } = runtime();
+const dropFolder = join(userDataDir, 'drop');
+const workPath = workFolderPath('hotfolder');
+
+let application: ChildProcess;
+
+function startApplication(): void {
+  const script = `
+    const { importTypeScript } = await import('./tools/importTypeScript.js');
+    const { startHotFolder } = await importTypeScript('app/service/hotfolder/hotFolderStage.ts');
+    await startHotFolder(${JSON.stringify(dropFolder)});`;
+  application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'ignore' });
+}
+
+async function killApplication(): Promise<void> {
+  application.kill('SIGKILL');
+  await once(application, 'exit');
+}
+
+afterAll(async () => {
+  await killApplication();
+  killEngineProcesses();
+});
+
+/** Each part by the name of its file. */
+async function parts(): Promise<string[]> {
+  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readonly: true });
+  const rows = new Map((database.prepare('SELECT * FROM jobs').all() as JobRow[]).map((row) => [row.job_id, row]));
+  database.close();
+  const jobIds = await queuedJobIds(workPath);
+  expect([...rows.keys()].sort()).toEqual(jobIds.sort());
+  const states = jobIds.map(async (jobId) => {
+    const { ticket, thumb, flattened } = jobFiles(workPath, jobId);
+    const name = (await readTicket(ticket))?.original_name;
+    if (existsSync(thumb) && existsSync(flattened)) return `${name} ready`;
+    return `${name} ${rows.get(jobId)?.verify_status || 'unfinished'}`;
+  });
+  return (await Promise.all(states)).sort();
+}
+
+test('every file becomes one part, also when the application is killed in between', async () => {
+  mkdirSync(dropFolder);
+  const good = makePdf(join(userDataDir, 'good.pdf'), { size: [200, 100], content: '40 20 100 60 re f' });
+  const drop = (name: string) => copyFileSync(good, join(dropFolder, name));
+
+  const names = Array.from({ length: 16 }, (_, index) => `part ${10 + index}.pdf`);
+  names.forEach(drop);
+  writeFileSync(join(dropFolder, 'slow.pdf'), readFileSync(good).subarray(0, 300)); // It is still being written.
+  writeFileSync(join(dropFolder, 'broken.pdf'), '%PDF-1.4 nothing %%EOF');
+  startApplication();
+  const queued = join(workPath, 'queued');
+  await vi.waitFor(() => expect(readdirSync(queued).length).toBeGreaterThan(3), { timeout: 20_000, interval: 1 });
+  await killApplication();
+
+  await vi.waitFor(() => expect(existsSync(join(dropFolder, 'part 10.pdf'))).toBe(false));
+  drop('part 10.pdf'); // Another file with the name of one that was taken.
+  startApplication();
+  drop('slow.pdf');
+  const expected = [...names, 'part 10.pdf', 'slow.pdf'].map((name) => `${name} ready`);
+  await vi.waitFor(async () => expect(await parts()).toEqual(['broken.pdf fail', ...expected].sort()), {
+    timeout: 40_000,
+    interval: 100,
+  });
+  expect(readdirSync(dropFolder)).toEqual([]);
+}, 60_000);
