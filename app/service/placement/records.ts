@@ -1,4 +1,4 @@
-import type { Polygon } from '../../shared/geometry/polygon.ts';
+import { type Polygon, translatePolygon } from '../../shared/geometry/polygon.ts';
 
 /** One copy of a part to place. */
 export interface PlacementPath {
@@ -19,6 +19,13 @@ export interface PartPlacement {
   rotation: number;
 }
 
+/** A placed copy with its outline: what the nesting job draws, cuts the remnant from, and keeps later groups clear of. */
+export interface OutlinedPlacement extends PartPlacement {
+  /** Turned by `rotation`, not yet moved by x and y. */
+  polygon: Polygon;
+  source?: string;
+}
+
 export interface PlacementResult<Path extends PlacementPath = PlacementPath> {
   /** One list of placements for the sheet; empty when nothing was placed. */
   placements: PartPlacement[][];
@@ -27,4 +34,9 @@ export interface PlacementResult<Path extends PlacementPath = PlacementPath> {
   unplaced: Path[];
   /** Of the bin that was filled. */
   area: number;
+}
+
+/** The sheet's outlines as they lie, in the order of their placements. */
+export function placedOutlines(placements: readonly OutlinedPlacement[]): Polygon[] {
+  return placements.map(({ polygon, x, y }) => translatePolygon(polygon, x, y));
 }

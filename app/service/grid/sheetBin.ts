@@ -1,0 +1,96 @@
+import { subtract } from '../../shared/geometry/clipper.ts';
+import { type Path, signedArea, toPath, toPolygon } from '../../shared/geometry/path.ts';
+import type { BinPolygon, Point, Polygon } from '../../shared/geometry/polygon.ts';
+import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
+import { perMM } from '../../shared/units.ts';
+import type { ServiceLogger } from '../base/ServiceLogger.ts';
+
+/** A sheet with its border and its round register marks, all in nesting units. */
+export interface SheetLayout {
+  width: number;
+  height: number;
+  border: number;
+  /** None where the marks are thin lines at the sheet's corners, or switched off. */
+  marks: { radius: number; margin: number; gap: number } | null;
+}
+
+/** What a job may choose for itself: the sheet in nesting units, all other lengths in millimetres. */
+export interface SheetChoices {
+  sheetWidth?: number;
+  sheetHeight?: number;
+  sheetPadding?: number;
+  registerMark?: number;
+  registerMarkMargin?: number;
+}
+
+const CIRCLE_CORNERS = 32;
+/** Whole thousandths of a nesting unit: a third of a hundredth of a millimetre. */
+const SCALE = 1000;
+
+export function sheetLayout(job: SheetChoices, options: NestOptions, productType?: string | null): SheetLayout {
+  const units = (millimetres: number) => millimetres * perMM * options.nestRatio;
+  const diameter = job.registerMark ?? options.registerMark ?? 10;
+  const lines = productType?.toLowerCase() === 'sticker' && options.registerMarkType !== 'circle';
+  return {
+    width: job.sheetWidth || units(600),
+    height: job.sheetHeight || units(400),
+    border: units(job.sheetPadding ?? options.nestBinPadding ?? 5),
+    marks:
+      lines || !(diameter > 0)
+        ? null
+        : {
+            radius: units(diameter / 2),
+            margin: units(job.registerMarkMargin ?? options.registerMarkMargin ?? 2.5),
+            gap: units(options.gap ?? 2.1),
+          },
+  };
+}
+
+/**
+ * Where parts may lie: the sheet less its border, with a round notch at each corner that keeps them the gap away from
+ * the register mark there. Remnants for later groups are cut out of it.
+ */
+export function sheetBin(layout: SheetLayout, logger: Pick<ServiceLogger, 'warn' | 'error'>): BinPolygon {
+  const { width, height, border, marks } = layout;
+  if (width <= 2 * border || height <= 2 * border) return rectangle(0, 0, width, height);
+  const inner = rectangle(border, border, width - border, height - border);
+  if (!marks) return inner;
+  try {
+    const notch = notchRadius(border, marks);
+    const pieces = subtract(
+      [toPath(inner, SCALE)],
+      inner.map((corner) => toPath(circle(corner, notch), SCALE)),
+    );
+    const largest = pieces.reduce<Path | null>((best, piece) => {
+      return best && signedArea(best) >= signedArea(piece) ? best : piece;
+    }, null);
+    if (largest) return toPolygon(largest, SCALE);
+    logger.warn('The register marks leave no room on the sheet: they are not kept clear');
+  } catch (error) {
+    logger.error('Error applying register marks:', (error as Error).message);
+    logger.error('Falling back to rectangle bin');
+  }
+  return inner;
+}
+
+/** From the bin's corner to beyond the mark's furthest point, and the gap on top. */
+function notchRadius(border: number, { radius, margin, gap }: NonNullable<SheetLayout['marks']>): number {
+  const fromCorner = Math.max(0, margin + radius - border);
+  return fromCorner * Math.SQRT2 + radius + gap;
+}
+
+function circle({ x, y }: Point, radius: number): Polygon {
+  return Array.from({ length: CIRCLE_CORNERS }, (_, corner) => {
+    const angle = (corner * 2 * Math.PI) / CIRCLE_CORNERS;
+    return { x: x + radius * Math.cos(angle), y: y + radius * Math.sin(angle) };
+  });
+}
+
+function rectangle(left: number, top: number, right: number, bottom: number): Polygon {
+  return [
+    { x: left, y: top },
+    { x: right, y: top },
+    { x: right, y: bottom },
+    { x: left, y: bottom },
+  ];
+}
