@@ -136,8 +136,11 @@ function showLight(id: string, connected: boolean, { text, title }: { text: stri
   if (!light) return;
   light.classList.toggle('connected', connected);
   light.classList.toggle('disconnected', !connected);
+  const label = light.querySelector<HTMLElement>('.illu-status-text')!;
   light.title = title;
-  light.querySelector('.illu-status-text')!.textContent = text;
+  label.textContent = text;
+  // From here on the state decides about both texts, not the page's keys.
+  for (const element of [light, label]) delete element.dataset['i18n'];
 }
 
 function element(id: string): HTMLElement | null {

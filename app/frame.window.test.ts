@@ -1,0 +1,93 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { TestApplication } from './testApplication.ts';
+
+const application = new TestApplication();
+const soon = { timeout: 30_000, interval: 50 };
+const inSettings = (name: string) => join(application.userDataDir, 'settings', name);
+
+beforeAll(async () => {
+  mkdirSync(inSettings('.'), { recursive: true });
+  writeFileSync(inSettings('language.json'), '{"lang":"ja"}');
+  const session = { companyId: '', qkId: null, user: { name: 'Studio <b>' }, savedAt: 1 };
+  writeFileSync(join(application.userDataDir, 'qk_auth_session.json'), JSON.stringify(session));
+  await application.startForTools();
+});
+afterAll(() => application.remove());
+
+const run = (script: string) => application.run(script);
+const text = (selector: string) => run(`document.querySelector('${selector}').textContent.trim()`);
+const click = (selector: string) => run(`document.querySelector('${selector}').click()`);
+const isShown = (selector: string) => run(`document.querySelector('${selector}').checkVisibility()`);
+const shows = (selector: string, expected: string) =>
+  vi.waitFor(async () => expect(await text(selector)).toBe(expected), soon);
+
+it('starts in the saved language, shows the kept login, and changes the language without a reload', async () => {
+  await shows('#pageTitle', '顧客受付');
+  await shows('#moxtrelStatus', 'Studio <b>');
+  await vi.waitFor(async () => expect(await run('sidebarLangSelect.value')).toBe('ja'), soon);
+  const withoutText = `[...document.querySelectorAll('[data-i18n]:not([data-i18n-attr])')].filter((element) => !element.textContent)`;
+  expect(await run(`${withoutText}.map((element) => element.dataset.i18n)`)).toEqual([]);
+
+  await run(
+    `window.stays = true; sidebarLangSelect.value = 'en'; sidebarLangSelect.dispatchEvent(new Event('change'))`,
+  );
+  await shows('#pageTitle', 'Customer Intake');
+  await shows('#moxtrelStatus', 'Studio <b>');
+  expect(await run('[window.stays, document.documentElement.lang]')).toEqual([true, 'en']);
+  expect(JSON.parse(readFileSync(inSettings('language.json'), 'utf8'))).toMatchObject({ lang: 'en' });
+});
+
+it('goes from screen to screen, and folds the menu away', async () => {
+  await click('[data-menu=sticker-sheet]');
+  expect(await text('#pageTitle')).toBe('Sticker Sheet');
+  await click('[data-menu=sticker-group]');
+  expect(await text('#pageTitle')).toBe('Die Cut');
+  expect(await run(`[...document.querySelectorAll('.menu-item.active')].map((item) => item.dataset.menu)`)).toEqual([
+    'sticker-diecut',
+  ]);
+
+  const press = (key: string) =>
+    run(
+      `document.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', ctrlKey: true })), sidebar.offsetWidth < 100`,
+    );
+  expect([await press('b'), await press('b'), await press('B')]).toEqual([true, false, false]);
+  await click('#toggleSidebar');
+  expect([await text('#toggleSidebar'), await isShown('.menu-text')]).toEqual(['▶', false]);
+  await click('#toggleSidebar');
+});
+
+it('shows the links in the header, the account menu, and a login that cannot start', async () => {
+  await run(`qk.notify('ILLUSTRATOR.STATUS_CHANGED', { connected: true })`);
+  await shows('#illuStatus', 'Illustrator Connected');
+
+  await click('#moxtrelStatus');
+  expect([await text('#accountMenuEmail'), await isShown('#accountMenu')]).toEqual(['Studio <b>', true]);
+  await run(`document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))`);
+  expect(await isShown('#accountMenu')).toBe(false);
+
+  await click('#moxtrelStatus');
+  await click('#accountMenuLogout');
+  await shows('#moxtrelStatus', 'Moxtrel Not Connected');
+  // No link to the web service in this run.
+  await click('#moxtrelStatus');
+  await shows('.toast', "Couldn't start sign-in. Please try again in a moment.");
+});
+
+it('tells of an update from its discovery to the restart', async () => {
+  await run(`qk.notify('UPDATE.AVAILABLE', { version: '<i>2</i>', currentVersion: '1' })`);
+  await shows('#updateChip .cut', 'New version <i>2</i> is available (current: 1)');
+  await run(`qk.notify('UPDATE.PROGRESS', { percent: 42.6 })`);
+  await vi.waitFor(async () =>
+    expect(await run(`document.querySelector('#updateChip .bar i').style.width`)).toBe('43%'),
+  );
+  await run(`qk.notify('UPDATE.ERROR', { error: 'no net' })`);
+  await shows('#updateActionBtn', 'Download');
+
+  await click('#updateCloseBtn');
+  await run(`qk.notify('UPDATE.PROGRESS', { percent: 90 })`);
+  await run(`qk.notify('UPDATE.DOWNLOADED', { version: '2' })`);
+  await shows('#updateActionBtn', 'Restart');
+  expect(await isShown('#updateChip')).toBe(true);
+});
