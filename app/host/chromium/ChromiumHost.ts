@@ -93,7 +93,7 @@ export class ChromiumHost implements Host {
     });
     if (this.#browser.pid) await noteBrowser(profileDir, this.#browser.pid);
     this.#shell = new Shell(this.#browser.connection, this.#server, manifestId, () =>
-      removeLauncherEntries(profileDir, log),
+      removeLauncherEntries(profileDir),
     );
     await this.#shell.start();
     // Sessions take over what pages download.

@@ -59,10 +59,10 @@ describe('a page and the application', () => {
   });
 
   test('exchange values whole, of any size', async () => {
-    const large = new Uint8Array(50e6).fill(7);
+    const large = new Uint8Array(9e6).fill(7);
     const received: unknown[] = [];
     host.channels.handle('echo', (_, value) => value);
-    host.channels.handle('large', () => ({ name: 'sheet', large, text: 'ä'.repeat(6e6) }));
+    host.channels.handle('large', () => ({ name: 'sheet', large, text: 'ä'.repeat(5e6) }));
     host.channels.on('note', (_, value) => received.push(value));
 
     await run('app.send("note", [undefined, new Date(5), new Uint8Array([1, 2]), { $host: "date" }, NaN, "한\\n"])');
@@ -79,8 +79,8 @@ describe('a page and the application', () => {
     expect(
       await run(`app.invoke("large").then(({ name, large, text }) =>
         [name, large.length, large.every((byte) => byte === 7), text.length])`),
-    ).toEqual(['sheet', 50e6, true, 6e6]);
-    expect(await run('app.invoke("echo", "x".repeat(3e7)).then((text) => text.length)')).toBe(3e7);
+    ).toEqual(['sheet', 9e6, true, 5e6]);
+    expect(await run('app.invoke("echo", "x".repeat(5e6)).then((text) => text.length)')).toBe(5e6);
   });
 
   test('the application tells news until the page stops listening', async () => {

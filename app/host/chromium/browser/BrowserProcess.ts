@@ -63,6 +63,8 @@ function browserArguments(options: BrowserOptions): string[] {
     `--host-resolver-rules=MAP ${options.shellHost} 127.0.0.1:${options.shellPort}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
     '--disable-features=Translate,MediaRouter',
+    // The browser's own menus and boxes match the application's dark window.
+    '--force-dark-mode',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',

@@ -6,7 +6,7 @@ import { basename, join } from 'node:path';
  * Installing the shell page leaves entries in the system's menu that would start the browser without the
  * application. Removes those of this profile; another profile's belong to somebody else.
  */
-export async function removeLauncherEntries(profileDir: string, log: (message: string) => void): Promise<void> {
+export async function removeLauncherEntries(profileDir: string): Promise<void> {
   const { entries, icons } = launcherFolders();
   for (const path of await filesIn(entries)) {
     try {
@@ -15,8 +15,8 @@ export async function removeLauncherEntries(profileDir: string, log: (message: s
       await rm(path);
       const icon = basename(path).replace(/\.desktop$/, '.png');
       for (const file of await filesIn(icons)) if (basename(file) === icon) await rm(file);
-    } catch (error) {
-      log(`The menu entry ${path} could not be removed: ${error}`);
+    } catch {
+      // Another program has removed it meanwhile, or it belongs to another user.
     }
   }
 }

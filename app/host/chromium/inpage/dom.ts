@@ -6,7 +6,10 @@
 export interface PageGlobals extends PageTarget {
   readonly location: { readonly href: string; readonly origin: string };
   readonly top: unknown;
-  readonly document: PageTarget & { createElement(name: string): unknown };
+  readonly document: PageTarget & {
+    readonly activeElement: { readonly autofocus: boolean; blur(): void; focus(): void } | null;
+    createElement(name: string): unknown;
+  };
   readonly console: { debug(value: unknown): void };
   readonly navigation: PageTarget;
   fetch: (request: unknown, options?: unknown) => Promise<unknown>;

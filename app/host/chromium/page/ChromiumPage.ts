@@ -1,6 +1,7 @@
 import { APP_ORIGIN, originOf } from '../../../shared/address.ts';
 import type { HostPage, PageOptions, PageScriptName, Unsubscribe, WindowOpenDecision } from '../../index.ts';
 import type { Channels } from '../Channels.ts';
+import { giveInputMethod } from '../inpage/inputMethod.ts';
 import { watchMenuKeys } from '../inpage/keys.ts';
 import { withNamingHelpers } from '../inpage/script.ts';
 import { Listeners } from '../Listeners.ts';
@@ -226,7 +227,9 @@ export class ChromiumPage implements HostPage, SessionPage {
     return [
       target.send('Runtime.addBinding', { name: MENU_KEY, executionContextName: MENU_KEY }),
       target.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: withNamingHelpers(`(${watchMenuKeys})(globalThis, ${MENU_KEY}, ${keys});`),
+        source: withNamingHelpers(
+          `(${watchMenuKeys})(globalThis, ${MENU_KEY}, ${keys}); (${giveInputMethod})(globalThis);`,
+        ),
         worldName: MENU_KEY,
       }),
     ];

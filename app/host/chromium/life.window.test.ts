@@ -1,0 +1,114 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { scriptForProcess } from '../desktop/testProcess.ts';
+import { TestHost, waitFor } from './testHost.ts';
+
+const home = new TestHost({ 'renderer/index.html': '<!doctype html>' });
+let script: Awaited<ReturnType<typeof scriptForProcess>>;
+const started: ChildProcess[] = [];
+
+/** An application that does nothing but run its host, and ends when it is told a code. */
+async function startApplication(): Promise<ChildProcess> {
+  const application = spawn(process.execPath, [script.path], { stdio: ['pipe', 'pipe', 'inherit'] });
+  started.push(application);
+  await once(application.stdout!, 'data');
+  return application;
+}
+
+/** Process ids of all browsers of our profile, the main one first. */
+function browsers(): number[] {
+  return readdirSync('/proc')
+    .map(Number)
+    .filter((pid) => {
+      try {
+        return pid && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(`--user-data-dir=${home.userDataDir}`);
+      } catch {
+        return false; // It has ended meanwhile.
+      }
+    })
+    .sort((a, b) => a - b);
+}
+
+/** Ports on which a process waits for somebody to call. */
+function openPorts(pid: number): number[] {
+  const sockets = new Set(
+    readdirSync(`/proc/${pid}/fd`).flatMap((fd) => {
+      try {
+        return /socket:\[(\d+)\]/.exec(readlinkSync(`/proc/${pid}/fd/${fd}`))?.[1] ?? [];
+      } catch {
+        return []; // Closed meanwhile.
+      }
+    }),
+  );
+  const LISTENING = '0A';
+  return ['tcp', 'tcp6'].flatMap((kind) =>
+    readFileSync(`/proc/net/${kind}`, 'utf8')
+      .split('\n')
+      .map((line) => line.trim().split(/\s+/))
+      .filter((fields) => fields[3] === LISTENING && sockets.has(fields[9] ?? ''))
+      .map((fields) => Number.parseInt(fields[1]!.split(':')[1]!, 16)),
+  );
+}
+
+beforeAll(async () => {
+  script = await scriptForProcess(`
+    import { createChromiumHost } from '../chromium/index.ts';
+    const host = createChromiumHost({
+      userDataDir: ${JSON.stringify(home.userDataDir)},
+      appDir: ${JSON.stringify(home.appDir)},
+      headless: true,
+      log: () => {},
+    });
+    await host.start();
+    console.log('ready');
+    process.stdin.on('data', (code) => host.life.exit(Number(code)));
+  `);
+});
+
+afterAll(async () => {
+  for (const application of started) application.kill('SIGKILL');
+  await waitFor(() => expect(browsers()).toEqual([]));
+  await script.remove();
+  await home.remove();
+});
+
+test('nobody else can call the application or its browser, and both end together', async () => {
+  const application = await startApplication();
+  const [browser] = browsers();
+  expect(openPorts(browser!)).toEqual([]);
+  const ports = openPorts(application.pid!);
+  expect(ports).toHaveLength(1);
+  for (const path of ['/', '/json/version', '/local/%2Fetc%2Fpasswd', '/renderer/index.html']) {
+    const answer = await fetch(`http://127.0.0.1:${ports[0]}${path}`);
+    expect([path, await answer.text()]).toEqual([path, '']);
+  }
+  expect((await fetch(`http://127.0.0.1:${ports[0]}/shell.js`, { method: 'POST' })).status).toBe(404);
+
+  application.stdin!.write('3');
+  expect(await once(application, 'exit')).toEqual([3, null]);
+  await waitFor(() => expect(browsers()).toEqual([]));
+});
+
+test('a killed application leaves no browser, and the next start ends one that hangs, but no foreign process', async () => {
+  const first = await startApplication();
+  first.kill('SIGKILL');
+  await waitFor(() => expect(browsers()).toEqual([]));
+
+  const second = await startApplication();
+  const [hanging] = browsers();
+  process.kill(hanging!, 'SIGSTOP');
+  second.kill('SIGKILL');
+  const third = await startApplication();
+  expect(browsers()).not.toContain(hanging);
+  third.kill('SIGKILL');
+  await waitFor(() => expect(browsers()).toEqual([]));
+
+  const foreign = spawn('sleep', ['60']);
+  started.push(foreign);
+  home.write('data/browser/browser-process', String(foreign.pid));
+  await startApplication();
+  expect(readFileSync(join('/proc', String(foreign.pid), 'comm'), 'utf8')).toBe('sleep\n');
+});
