@@ -56,7 +56,6 @@ export class ManagerView {
       mainWindow?.detachView(managerView);
       this.shell.stage.managerView = null;
       await managerView.page.destroy();
-      this.follower.managerClosed();
     });
   }
 
@@ -95,6 +94,7 @@ export class ManagerView {
     page.onLoaded(() => this.welcome(page));
     page.onNavigating(() => this.follower.managerNavigating());
     page.onStoppedLoading(() => this.follower.managerStoppedLoading());
+    page.onDestroyed(() => this.follower.managerClosed());
     page.setNavigationRule((target) => !/^file:/i.test(target));
     keepWindowsInside(this.shell, page, webService.origin);
     void loadQuietly(page, webService.managerPage);
