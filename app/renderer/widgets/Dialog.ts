@@ -9,7 +9,7 @@ export interface DialogTab {
 }
 
 export interface DialogParts {
-  /** Id of the whole window with its cover; a window that still carries it goes first. */
+  /** Id of the whole window with its cover; a window that still carries it closes and goes. */
   readonly id: string;
   readonly title: string;
   /** Either one page, or several under tabs; the first is open at the start. */
@@ -39,6 +39,7 @@ export class Dialog {
 
   constructor(parts: DialogParts) {
     this.#parts = parts;
+    openDialogs.find(({ element }) => element.id === parts.id)?.close();
     document.getElementById(parts.id)?.remove();
     this.element = build(markupOf(parts));
     if (parts.layer) this.element.style.zIndex = `var(${parts.layer})`;

@@ -1,5 +1,6 @@
 import { t } from '../i18nRenderer.ts';
 import { build, html } from './markup.ts';
+import { coverPage } from './pageCover.ts';
 
 export interface SpinnerParts {
   /** Colour of the dot before the text: a running nesting is red, files on their way are orange. */
@@ -42,6 +43,7 @@ export class Spinner {
     this.progress();
     write();
     overlay()?.classList.add('active');
+    coverPage(this, true);
   }
 
   /** Something has moved on: the time after which the work counts as stalled begins again. */
@@ -67,6 +69,7 @@ export class Spinner {
     clearInterval(this.#ticker);
     clearTimeout(this.#stall);
     overlay()?.classList.remove('active');
+    coverPage(this, false);
   }
 }
 
