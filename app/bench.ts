@@ -1,0 +1,50 @@
+import { exitOf, TestApplication } from './testApplication.ts';
+
+export const benchmarks = [
+  { name: 'start to first paint', run: firstPaint },
+  { name: 'one call of a page to the application', run: pageCall },
+];
+
+/** The second start, as on any day but the first. */
+async function firstPaint() {
+  const application = new TestApplication();
+  try {
+    const first = await application.startForTools();
+    await untilPainted(application);
+    first.kill();
+    await exitOf(first);
+    const started = Date.now();
+    await application.startForTools();
+    return { value: (await untilPainted(application)) - started, unit: 'ms' };
+  } finally {
+    await application.remove();
+  }
+}
+
+async function pageCall() {
+  const application = new TestApplication();
+  try {
+    await application.startForTools();
+    await untilPainted(application);
+    const calls = 500;
+    const milliseconds = await application.run(`(async () => {
+      const started = performance.now();
+      for (let call = 0; call < ${calls}; call++) await qk.invoke('app:get-version');
+      return performance.now() - started;
+    })()`);
+    return { value: Math.round((Number(milliseconds) / calls) * 100) / 100, unit: 'ms' };
+  } finally {
+    await application.remove();
+  }
+}
+
+/** Time of the first paint, in milliseconds since 1970. */
+async function untilPainted(application: TestApplication): Promise<number> {
+  for (;;) {
+    const painted = await application
+      .run(`performance.timeOrigin + (performance.getEntriesByName('first-contentful-paint')[0]?.startTime ?? NaN)`)
+      .catch(() => null); // The window is not there yet.
+    if (typeof painted === 'number' && painted > 0) return Math.round(painted);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}
