@@ -94,7 +94,10 @@ export interface HostPage {
   insertStyle(css: string): Promise<void>;
   /** Runs a script in the page and answers its plain result. */
   runScript(script: string): Promise<unknown>;
-  /** Answers whether the main frame may go there. Without a rule everything is allowed. */
+  /**
+   * Answers whether the page may take its main frame to that address of the network. Without a rule it may go
+   * everywhere. Not asked for what the application loads itself, nor for a server's redirections.
+   */
   setNavigationRule(rule: (target: string, current: string) => boolean): void;
   /** Decides what happens when the page wants to open a window. Without a rule nothing opens. */
   setWindowOpenRule(rule: (address: string) => WindowOpenDecision): void;
@@ -142,7 +145,10 @@ export interface HostWindow {
   setFullScreen(on: boolean): void;
   /** Progress on the taskbar: 0 to 1, 'indeterminate', or null for none. */
   setProgress(progress: number | 'indeterminate' | null, state?: 'normal' | 'error'): void;
-  /** Shows the view over the window's page. A window shows one view at a time: the earlier one is detached. */
+  /**
+   * Shows the view over the window's page. A window shows one view at a time: the earlier one is detached.
+   * Views belong to the main window.
+   */
   attachView(view: HostView): void;
   detachView(view: HostView): void;
   /** Resized, maximised, restored, or entered or left full screen. */

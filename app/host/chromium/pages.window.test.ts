@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { APP_ORIGIN, localFileAddress } from '../../shared/address.ts';
-import type { Cookie, HostPage, HostView, HostWindow } from '../index.ts';
+import type { Cookie, HostPage, HostView } from '../index.ts';
 import type { ChromiumHost } from './ChromiumHost.ts';
 import type { ChromiumView } from './ChromiumView.ts';
+import type { ChromiumWindow } from './ChromiumWindow.ts';
 import { openSite, TestHost, waitFor } from './testHost.ts';
 
 const START = `${APP_ORIGIN}/renderer/index.html`;
@@ -16,7 +17,7 @@ let site: Awaited<ReturnType<typeof openSite>>;
 /** What the site was asked for, as "path cookie". */
 const visits: string[] = [];
 let host: ChromiumHost;
-let window: HostWindow;
+let window: ChromiumWindow;
 let view: ChromiumView;
 
 async function open(): Promise<void> {
@@ -168,8 +169,8 @@ describe('pages', () => {
     const before = view.page.url;
     await view.page.runScript(`void (location.href = '${START}')`);
     await new Promise((resolve) => setTimeout(resolve, 200));
-    expect(await view.page.runScript('typeof document.title')).toBe('string');
-    expect([before, 'chrome-error://chromewebdata/']).toContain(view.page.url);
+    expect(view.page.url).toBe(before);
+    expect(await view.page.runScript('location.origin')).toBe(site.origin);
   });
 
   test('tell of their loading, and take styles, scripts and another user agent', async () => {
@@ -189,8 +190,21 @@ describe('pages', () => {
         '[document.querySelector("p").textContent, getComputedStyle(document.querySelector("p")).color]',
       ),
     ).toEqual(['Tester/1.0', 'rgb(1, 2, 3)']);
+    await page.reload();
+    expect(await page.runScript('getComputedStyle(document.querySelector("p")).color')).toBe('rgb(0, 0, 0)');
     await expect(page.load('http://127.0.0.1:1/')).rejects.toThrow('127.0.0.1:1');
     await expect(page.runScript('throw new Error("No ink")')).rejects.toThrow('No ink');
+  });
+
+  test('come back after a crash, and after a reload of the window they are still there', async () => {
+    const { page } = window;
+    await page.runScript('globalThis.before = true');
+    await page.frame.window.target.send('Page.reload');
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(await page.runScript('globalThis.before')).toBe(true);
+    page.target.send('Page.crash').catch(() => undefined);
+    await waitFor(async () => expect(await page.runScript('typeof before + typeof tell')).toBe('undefinedfunction'));
+    expect(home.said.join()).toContain('crashed');
   });
 
   test('leave their downloads to the application', async () => {

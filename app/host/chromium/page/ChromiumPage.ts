@@ -30,6 +30,8 @@ export interface PageContext {
 /** Names a world of scripts beside the page, and in it the way to tell of a key. */
 const MENU_KEY = 'hostMenuKey';
 
+const CALM_BETWEEN_CRASHES_MS = 10_000;
+
 let lastId = 0;
 
 /** A page in a controlled frame. */
@@ -49,6 +51,9 @@ export class ChromiumPage implements HostPage, SessionPage {
   #windowOpenRule: (address: string) => WindowOpenDecision = () => ({ action: 'deny' });
   /** The address that the application itself is loading: no rule for the page's own navigation holds it back. */
   #loading: string | null = null;
+  /** The browser's name for the loading of the document that is shown. */
+  #loader = '';
+  #lastCrash = 0;
 
   constructor(
     readonly frame: ShellFrame,
@@ -108,37 +113,44 @@ export class ChromiumPage implements HostPage, SessionPage {
     await this.#requests.watch();
   }
 
-  async load(address: string): Promise<void> {
-    const { target } = this;
-    this.#loading = address;
-    let ended: Unsubscribe[] = [];
-    try {
-      let loader: string | undefined;
-      const finished = new Promise<void>((resolve, reject) => {
-        const loads = new Set<string>();
-        ended = [
-          target.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-            if (frameId !== target.id || name !== 'load') return;
-            loads.add(loaderId);
-            if (loads.has(loader ?? '')) resolve();
-          }),
-          target.onGone(() => reject(new TargetGone(`${address} was not loaded: the page has gone`))),
-        ];
-      });
-      const { errorText, loaderId } = await target.send('Page.navigate', { url: address });
+  load(address: string): Promise<void> {
+    return this.#untilLoaded(address, async () => {
+      const { errorText, loaderId } = await this.target.send('Page.navigate', { url: address });
       if (errorText) throw new Error(`${address} could not be loaded: ${errorText}`);
-      // No loader: only the part after # changed.
-      loader = loaderId;
-      if (loaderId) await finished;
-    } finally {
-      for (const end of ended) end();
-      if (this.#loading === address) this.#loading = null;
-    }
+      // Without a loader only the part after # has changed.
+      return loaderId !== undefined;
+    });
   }
 
-  async reload(options: { ignoreCache?: boolean } = {}): Promise<void> {
-    this.#loading = this.url;
-    await this.target.send('Page.reload', { ignoreCache: options.ignoreCache ?? false });
+  async reload({ ignoreCache = false }: { ignoreCache?: boolean } = {}): Promise<void> {
+    if (ignoreCache) await this.target.send('Network.setCacheDisabled', { cacheDisabled: true });
+    await this.#untilLoaded(this.url, async () => {
+      await this.frame.reload();
+      return true;
+    });
+    if (ignoreCache) await this.target.send('Network.setCacheDisabled', { cacheDisabled: false });
+  }
+
+  /** Waits for the document that `begin` loads, or for another one that takes its place meanwhile. */
+  async #untilLoaded(address: string, begin: () => Promise<boolean>): Promise<void> {
+    const earlier = this.#loader;
+    let stop: Unsubscribe[] = [];
+    const loaded = new Promise<void>((resolve, reject) => {
+      stop = [
+        this.target.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+          if (frameId === this.target.id && name === 'load' && loaderId !== earlier) resolve();
+        }),
+        this.target.onGone(() => reject(new TargetGone(`${address} was not loaded: the page has gone`))),
+      ];
+    });
+    loaded.catch(() => undefined); // Told to the caller below, unless beginning has failed already.
+    this.#loading = address;
+    try {
+      if (await begin()) await loaded;
+    } finally {
+      for (const end of stop) end();
+      if (this.#loading === address) this.#loading = null;
+    }
   }
 
   send(channel: string, payload: unknown): void {
@@ -194,7 +206,9 @@ export class ChromiumPage implements HostPage, SessionPage {
     const { target } = this;
     target.on('Page.frameNavigated', ({ frame }) => {
       if (originOf(frame.url) !== APP_ORIGIN) this.#ownFrames.delete(frame.id);
-      if (frame.id === target.id) this.url = frame.url + (frame.urlFragment ?? '');
+      if (frame.id !== target.id) return;
+      this.url = frame.url + (frame.urlFragment ?? '');
+      this.#loader = frame.loaderId;
     });
     target.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === target.id) this.url = url;
@@ -208,6 +222,7 @@ export class ChromiumPage implements HostPage, SessionPage {
     target.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === target.id) this.#stoppedLoading.emit();
     });
+    target.on('Inspector.targetCrashed', () => this.#recover());
     target.onGone(() => this.#destroyed.emit());
     target.on('Page.downloadWillBegin', ({ url, suggestedFilename }) => {
       this.session.downloads.emit({ address: url, fileName: suggestedFilename });
@@ -216,6 +231,14 @@ export class ChromiumPage implements HostPage, SessionPage {
       const decision = this.#windowOpenRule(address);
       if (decision.action === 'child') this.context.openChild(this.options, address, decision.script);
     });
+  }
+
+  /** Loads a crashed page again, unless it crashes over and over. */
+  #recover(): void {
+    const wasSoon = Date.now() - this.#lastCrash < CALM_BETWEEN_CRASHES_MS;
+    this.#lastCrash = Date.now();
+    this.context.log(`The page ${this.url} has crashed${wasSoon ? ' again' : ' and is loaded again'}.`);
+    if (!wasSoon) this.load(this.url).catch((error) => this.context.log(`${error}`));
   }
 
   #watchMenuKeys(): Promise<unknown>[] {

@@ -58,7 +58,7 @@ export class Requests {
     const isDocument = event.resourceType === 'Document';
     const isOwn = request.url.startsWith(`${APP_ORIGIN}/`);
     if (isOwn && !rules.ownFilesFor(frameId, isDocument)) {
-      return target.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      return target.send('Fetch.failRequest', { requestId, errorReason: isDocument ? 'Aborted' : 'BlockedByClient' });
     }
     const isNavigation = isDocument && frameId === target.id && !event.redirectedRequestId;
     if (isNavigation && !rules.mayNavigate(request.url)) {

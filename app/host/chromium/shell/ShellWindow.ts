@@ -120,8 +120,9 @@ export class ShellFrame {
     return this.window.call('show', this.id, visible);
   }
 
-  zoom(factor: number): Promise<unknown> {
-    return this.window.call('zoom', this.id, factor);
+  /** The browser would take a reload of the frame's target for one of the whole window. */
+  reload(): Promise<unknown> {
+    return this.window.call('reload', this.id);
   }
 
   async remove(): Promise<void> {

@@ -86,8 +86,8 @@ const shell = {
     frames.get(id).classList.toggle('hidden', !visible);
     if (visible) frames.get(id).focus();
   },
-  zoom(id, factor) {
-    frames.get(id).setZoom(factor);
+  reload(id) {
+    frames.get(id).reload();
   },
   remove(id) {
     frames.get(id)?.remove();
