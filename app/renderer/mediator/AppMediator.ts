@@ -16,6 +16,7 @@
  */
 import { BaseMediator } from '../../shared/mediator/BaseMediator.ts';
 import type { HandlersOf } from '../../shared/mediator/events.ts';
+import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
 import { LeftMenuMediator } from './controllers/common/LeftMenuMediator.ts';
 import { MainTopMenuMediator } from './controllers/common/MainTopMenuMediator.ts';
 import { UpdateMediator } from './controllers/common/UpdateMediator.ts';
@@ -168,8 +169,9 @@ interface SettingsWindow extends RebuiltWindow {
 /** The parts that wait to be nested, by uuid, in the order in which they are offered to the nesting. */
 export interface PartList {
   readonly itemDataMap: ReadonlyMap<string, PartQueueEntry>;
-  getGroupedItems(): Record<string, NestItem[]>;
+  getGroupedItems(): GroupedItems;
   getAllItems(): Pick<NestItem, 'uuid' | 'quantity'>[];
+  _showDropToast(message: string, kind?: 'success' | 'error', ms?: number): void;
 }
 
 export interface PartQueueEntry {
@@ -182,13 +184,6 @@ export interface PartQueueEntry {
   failed: boolean;
   /** After a partial nesting: the quantity is what remains, and the user cannot change it. */
   locked?: boolean;
-}
-
-export interface NestItem {
-  uuid: string;
-  quantity: number;
-  folderPath: string;
-  fileName: string;
 }
 
 declare global {

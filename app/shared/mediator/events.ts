@@ -46,6 +46,8 @@ export interface Notifications {
   SaveNestingSheetInfo: NestingSheetInfo;
   SaveNestingRecord: NestingRecord;
   R2DownloadComplete: CompletedDownload;
+  /** A confirmed nesting is in the database: its parts leave the lists, or stay with the copies that are left. */
+  NestingRecordSaved: ConfirmedNesting;
 
   // Admin pages of the web service
   AdminPostMessage: { origin: string; data: { type: string; [field: string]: unknown } };
@@ -64,6 +66,8 @@ export interface Notifications {
   MenuChangedToSticker: undefined;
   MenuChangedToPreprocess: undefined;
   HotfolderSettingsSaved: { key: SettingsKey } | undefined;
+  ThumbnailClicked: { pdfPath: string; originalName: string };
+  StickerImagePreview: { imagePath: string; originalName: string; label?: string };
 
   // Illustrator
   IllustratorConnect: Record<string, never> | undefined;
@@ -139,6 +143,24 @@ export interface NestingRecord {
   processId: string;
   sheetNumber: string;
   parts: { uuid: string; count: number; requestedCount?: number; originalName?: string; enqueuedAt?: string }[];
+}
+
+export interface ConfirmedNesting {
+  processId: string;
+  sheetNumber: string;
+  fullyNested: NestedPartCount[];
+  partiallyNested: NestedPartCount[];
+}
+
+export interface NestedPartCount {
+  uuid: string;
+  /** Copies on the sheet. */
+  count: number;
+  requestedCount: number;
+  /** Copies that still have to be nested. */
+  remaining: number;
+  originalName: string;
+  enqueuedAt: string;
 }
 
 /** An order file that was saved into a hot folder. */
