@@ -52,6 +52,7 @@ export class LeftMenuMediator extends ScreenMediator {
 
   override init(): void {
     config.menuType = 'customer-intake';
+    showContent(false);
     this.#showLaterScreen(!this.screens.customerIntakeMediator);
     this.hotfolderGuide.init();
     this.#bindCollapsing();
@@ -107,6 +108,7 @@ export class LeftMenuMediator extends ScreenMediator {
   #enterScreen(menu: string, screen: Controllers['imposeMediator']): void {
     this.hotfolderGuide.hide();
     config.menuType = menu;
+    showContent(false);
     this.#showLaterScreen(!screen);
     screen?.enter();
   }
@@ -117,6 +119,7 @@ export class LeftMenuMediator extends ScreenMediator {
     config.menuType = category;
     window.qk.send('qk:admin:close');
     const page = this.#pageOf(category);
+    showContent(Boolean(page));
     this.#showLaterScreen(!page);
     if (!page) {
       this.hotfolderGuide.hide();
@@ -192,6 +195,12 @@ function settingsOf(menu: string, screens: Controllers): { open(): unknown } | u
   if (menu === 'sticker-diecut' || menu === 'sticker-sheet') return screens.stickerSettingsMediator;
   if (menu === 'preprocess') return screens.preprocessSettingsMediator;
   return menu === 'keyring-sheet' ? screens.sheetNestSettingsMediator : screens.settingsMediator;
+}
+
+/** A page that another view covers stays as it is, but neither shows through nor takes the focus. */
+function showContent(on: boolean): void {
+  const content = document.querySelector<HTMLElement>('.content-body');
+  if (content) content.inert = !on;
 }
 
 function menuItems(): HTMLElement[] {
