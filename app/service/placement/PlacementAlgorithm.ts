@@ -1,52 +1,25 @@
-import type { BinPolygon, Bounds, Polygon } from '../../shared/geometry/polygon.ts';
+import type { BinPolygon } from '../../shared/geometry/polygon.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
+import { GridPlacement } from '../grid/GridPlacement.ts';
 import { NFPPlacement } from './NFPPlacement.ts';
 import type { NfpCache } from './nfpCache.ts';
 import { type ClipperPoint, PlacementBase, type PlacementConfig } from './PlacementBase.ts';
-import type { PartPlacement, PlacementPath, PlacementResult } from './records.ts';
+import type { PlacementPath } from './records.ts';
 
 const log = createLogger('PlacementAlgorithm');
-
-/** Places copies of one part in rows. */
-export interface RowPlacer {
-  readonly config: PlacementConfig;
-  placePathsThreePhase(
-    paths: readonly PlacementPath[],
-    binPolygon: BinPolygon,
-    sheetBounds: Pick<Bounds, 'minX' | 'minY' | 'maxX' | 'maxY'>,
-    options?: RowPlacementOptions,
-  ): Promise<RowPlacementResult | null>;
-  placePathsGridSampling(
-    paths: readonly PlacementPath[],
-    binPolygon: BinPolygon,
-    options?: Record<string, unknown>,
-  ): Promise<PlacementResult | null>;
-}
-
-export interface RowPlacementOptions {
-  padding?: number;
-  externalExclusions?: Polygon[];
-  scanStep?: number;
-  groupIndex?: number;
-}
-
-export interface RowPlacementResult extends PlacementResult {
-  placements: (PartPlacement & { polygon: Polygon; source: string })[][];
-}
 
 /**
  * What the nesting job places parts with. The front and its placers each hold a configuration of their own: a new gap
  * is written into the `spacing` of every one.
  */
 export class PlacementAlgorithm extends PlacementBase {
+  readonly gridPlacement: GridPlacement;
   readonly nfpPlacement: NFPPlacement;
 
-  constructor(
-    config: Partial<PlacementConfig> = {},
-    readonly gridPlacement?: RowPlacer,
-  ) {
+  constructor(config: Partial<PlacementConfig> = {}) {
     super(config);
     this.setLogger(log);
+    this.gridPlacement = new GridPlacement(this.config);
     this.nfpPlacement = new NFPPlacement(this.config);
   }
 
@@ -59,12 +32,8 @@ export class PlacementAlgorithm extends PlacementBase {
     return this.nfpPlacement.placePaths(paths, binPolygon, nfpCache, options);
   }
 
-  async placePathsThreePhase(...order: Parameters<RowPlacer['placePathsThreePhase']>) {
-    return this.#rowPlacer().placePathsThreePhase(...order);
-  }
-
-  async placePathsGridSampling(...order: Parameters<RowPlacer['placePathsGridSampling']>) {
-    return this.#rowPlacer().placePathsGridSampling(...order);
+  async placePathsThreePhase(...order: Parameters<GridPlacement['placePathsThreePhase']>) {
+    return this.gridPlacement.placePathsThreePhase(...order);
   }
 
   async placePathsTwoPhase(): Promise<never> {
@@ -77,10 +46,5 @@ export class PlacementAlgorithm extends PlacementBase {
   _serializeClipperPaths(paths: readonly (readonly ClipperPoint[])[] | null | undefined): ClipperPoint[][] {
     if (!Array.isArray(paths)) return [];
     return paths.map((path: readonly ClipperPoint[]) => path.map(({ X, Y }) => ({ X, Y })));
-  }
-
-  #rowPlacer(): RowPlacer {
-    if (!this.gridPlacement) throw new Error('This placement was built without row placement');
-    return this.gridPlacement;
   }
 }

@@ -29,3 +29,11 @@ test.each([
     ...('smallestGap' in expected && { smallestGap: Math.round(expected.smallestGap * 1e9) / 1e9 }),
   });
 });
+
+test.each([
+  ['clear of a mark', square(10, 20, 0), 5],
+  ['on the edge of a mark', square(10, 14, 0), 0],
+  ['over a mark', square(30, 0, 0), 0],
+])('%s', (_name, outline, markGap) => {
+  expect(checkSheet([outline], bin, [{ x: 12, y: 5, radius: 3 }])).toMatchObject({ markGap });
+});

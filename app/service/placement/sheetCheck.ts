@@ -1,5 +1,5 @@
 import { intersect, subtract } from '../../shared/geometry/clipper.ts';
-import { type Path, signedArea, toPath } from '../../shared/geometry/path.ts';
+import { type Path, pointInPath, signedArea, toPath } from '../../shared/geometry/path.ts';
 import {
   type BinPolygon,
   type Bounds,
@@ -19,12 +19,19 @@ export interface SheetReport {
   overlap: number;
   /** Area of parts that lies beyond the bin's outline or on its exclusions. */
   outside: number;
+  /** The true distance between a register mark and the part closest to one; 0 when a mark is touched or covered. */
+  markGap: number;
   /** Share of the bin's area that the parts cover. */
   yield: number;
 }
 
+/** A round register mark. */
+export interface Mark extends Point {
+  radius: number;
+}
+
 /** For tests and figures: every pair is measured, point by point. */
-export function checkSheet(outlines: readonly Polygon[], bin: BinPolygon): SheetReport {
+export function checkSheet(outlines: readonly Polygon[], bin: BinPolygon, marks: readonly Mark[] = []): SheetReport {
   const parts = outlines.map((outline) => ({ outline, bounds: getPolygonBounds(outline), path: toPath(outline) }));
   const exclusions = (bin.children ?? []).map((child) => toPath(child));
   let smallestGap = Number.POSITIVE_INFINITY;
@@ -44,7 +51,14 @@ export function checkSheet(outlines: readonly Polygon[], bin: BinPolygon): Sheet
     }
   }
   const covered = outlines.reduce((sum, outline) => sum + Math.abs(polygonArea(outline)), 0);
-  return { smallestGap, closest, overlap, outside, yield: covered / Math.abs(polygonArea(bin)) };
+  const markGap = Math.min(...marks.flatMap((mark) => outlines.map((outline) => markDistance(mark, outline))));
+  return { smallestGap, closest, overlap, outside, markGap, yield: covered / Math.abs(polygonArea(bin)) };
+}
+
+function markDistance(mark: Mark, outline: Polygon): number {
+  const [x, y] = toPath([mark]);
+  if (pointInPath(x!, y!, toPath(outline)) !== 0) return 0;
+  return Math.max(0, fromCorners([mark], outline) - mark.radius);
 }
 
 /** In square nesting units, without the slivers that rounding to whole numbers leaves along shared edges. */

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import { getPolygonBounds, type Polygon } from '../../shared/geometry/polygon.ts';
+import { placedOutlines } from '../placement/records.ts';
+import { checkSheet } from '../placement/sheetCheck.ts';
+import type { RowPlacementResult } from './rowRecords.ts';
+import { copiesOf, GAP, layRows, sampleBin, shapes } from './sampleSheets.ts';
+
+const { bin, marks } = sampleBin();
+/** A notch has straight sides, which let parts a hair's breadth closer to the mark than its corners do. */
+const MARK_GAP = GAP - 0.02;
+
+function expectSound({ placements, unplaced }: RowPlacementResult, copies: number, exclusions: Polygon[] = []) {
+  const [placed = []] = placements;
+  const outlines = placedOutlines(placed);
+  const report = checkSheet([...outlines, ...exclusions], bin, marks);
+  expect(report).toMatchObject({ overlap: 0, outside: 0 });
+  expect(report.smallestGap).toBeGreaterThan(GAP - 1e-5);
+  expect(report.markGap).toBeGreaterThan(MARK_GAP);
+  const ids = [...placed, ...unplaced].map(({ id }) => id).sort((a, b) => a - b);
+  expect(ids).toEqual(Array.from({ length: copies }, (_, id) => id));
+  return { placed: placed.length, yield: report.yield };
+}
+
+/** How many copies a sheet takes when each has a box of its own. */
+function inBoxes(shape: Polygon): number {
+  const room = getPolygonBounds(bin);
+  const { width, height } = getPolygonBounds(shape);
+  return Math.floor((room.width + GAP) / (width + GAP)) * Math.floor((room.height + GAP) / (height + GAP));
+}
+
+test.each([
+  ['circles', shapes.circle(25), 300, 1],
+  ['hearts', shapes.heart(30), 300, 1.1],
+  ['letters that reach into each other', shapes.letterT(40), 300, 1.2],
+  ['small letters', shapes.letterL(22), 300, 0],
+  ['strips as long as the sheet', shapes.strip(585, 9), 60, 0.9],
+  ['three strips in a row', shapes.strip(180, 12), 100, 0.95],
+  ['upright strips', shapes.strip(8, 120), 300, 0.98],
+  ['twenty large hearts', shapes.heart(95), 20, 0],
+])('%s lie in rows, a gap apart and clear of the register marks', async (_name, shape, copies, timesBoxes) => {
+  const sheet = expectSound(await layRows(copiesOf(shape, copies), bin), copies);
+  expect(sheet.placed).toBeGreaterThanOrEqual(timesBoxes ? Math.floor(timesBoxes * inBoxes(shape)) : copies);
+});
+
+test('rows after the first repeat how its copies reach into each other', async () => {
+  const { placements } = await layRows(copiesOf(shapes.heart(30), 120), bin);
+  const row = (wanted: number) => {
+    const copies = placements[0]!.filter(({ rowNumber }) => rowNumber === wanted);
+    const lefts = copies.map(({ x, polygon }) => x + getPolygonBounds(polygon).minX);
+    return copies.map(({ rotation }, at) => `${rotation}° at ${(lefts[at]! - lefts[0]!).toFixed(3)}`);
+  };
+  expect(row(2)).toEqual(row(1));
+  expect(row(3)).toEqual(row(1));
+  expect(new Set(placements[0]!.map(({ rotation }) => rotation))).toEqual(new Set([0, 180]));
+});
+
+test.each([1, 2])('group %i keeps clear of the parts of earlier groups', async (groupIndex) => {
+  const earlier = placedOutlines((await layRows(copiesOf(shapes.heart(95), 9), bin)).placements[0]!);
+  const options = { externalExclusions: earlier, groupIndex };
+  const result = await layRows(copiesOf(shapes.letterL(40), 150), bin, options);
+  expect(expectSound(result, 150, earlier).placed).toBeGreaterThan(80);
+});
+
+test('what fits only when turned is turned; what fits nowhere is unplaced', async () => {
+  const upright = await layRows(copiesOf(shapes.strip(20, 450), 1, [0, 90]), bin);
+  expect(upright.placements[0]).toMatchObject([{ rotation: 90 }]);
+  expectSound(upright, 1);
+
+  const tooLarge = await layRows(copiesOf(shapes.strip(20, 450), 1, [0]), bin);
+  expect(tooLarge).toMatchObject({ placements: [[]], fitness: Number.POSITIVE_INFINITY, unplaced: [{ id: 0 }] });
+  const manyTooLarge = await layRows(copiesOf(shapes.circle(450), 5), bin);
+  expect(manyTooLarge).toMatchObject({ placements: [[]], fitness: 1 + 2 * 5 });
+  expect(manyTooLarge.unplaced).toHaveLength(5);
+
+  expect(await layRows([], bin)).toMatchObject({ placements: [[]], unplaced: [] });
+  expect(await layRows(copiesOf(shapes.circle(20), 1), [])).toBeNull();
+});
