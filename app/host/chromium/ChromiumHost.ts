@@ -13,8 +13,8 @@ import type {
 } from '../index.ts';
 import { BrowserProcess } from './browser/BrowserProcess.ts';
 import { findBrowser } from './browser/findBrowser.ts';
-import { removeLauncherEntries } from './browser/launcherEntries.ts';
 import { endLeftoverBrowser, noteBrowser } from './browser/leftover.ts';
+import { environmentWithoutMenuEntries, removeMenuEntries } from './browser/menuEntries.ts';
 import { Channels } from './Channels.ts';
 import { ChromiumView } from './ChromiumView.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
@@ -85,6 +85,7 @@ export class ChromiumHost implements Host {
     this.#browser = new BrowserProcess({
       program,
       profileDir,
+      environment: await environmentWithoutMenuEntries(profileDir),
       headless,
       shellPort,
       shellHost: SHELL_HOST,
@@ -92,9 +93,7 @@ export class ChromiumHost implements Host {
       ...(browserArguments && { extraArguments: browserArguments }),
     });
     if (this.#browser.pid) await noteBrowser(profileDir, this.#browser.pid);
-    this.#shell = new Shell(this.#browser.connection, this.#server, manifestId, () =>
-      removeLauncherEntries(profileDir),
-    );
+    this.#shell = new Shell(this.#browser.connection, this.#server, manifestId, () => removeMenuEntries(profileDir));
     await this.#shell.start();
     // Sessions take over what pages download.
     await this.#browser.connection.browser.send('Browser.setDownloadBehavior', {

@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { scriptForProcess } from '../desktop/testProcess.ts';
 import { TestHost, waitFor } from './testHost.ts';
@@ -92,23 +91,9 @@ test('nobody else can call the application or its browser, and both end together
   await waitFor(() => expect(browsers()).toEqual([]));
 });
 
-test('a killed application leaves no browser, and the next start ends one that hangs, but no foreign process', async () => {
-  const first = await startApplication();
-  first.kill('SIGKILL');
+test('a killed application leaves no browser', async () => {
+  const application = await startApplication();
+  expect(browsers()).not.toEqual([]);
+  application.kill('SIGKILL');
   await waitFor(() => expect(browsers()).toEqual([]));
-
-  const second = await startApplication();
-  const [hanging] = browsers();
-  process.kill(hanging!, 'SIGSTOP');
-  second.kill('SIGKILL');
-  const third = await startApplication();
-  expect(browsers()).not.toContain(hanging);
-  third.kill('SIGKILL');
-  await waitFor(() => expect(browsers()).toEqual([]));
-
-  const foreign = spawn('sleep', ['60']);
-  started.push(foreign);
-  home.write('data/browser/browser-process', String(foreign.pid));
-  await startApplication();
-  expect(readFileSync(join('/proc', String(foreign.pid), 'comm'), 'utf8')).toBe('sleep\n');
 });

@@ -5,6 +5,7 @@ import { Connection } from '../protocol/Connection.ts';
 export interface BrowserOptions {
   readonly program: string;
   readonly profileDir: string;
+  readonly environment: NodeJS.ProcessEnv;
   readonly headless: boolean;
   /** Port of the loopback server behind the shell application. */
   readonly shellPort: number;
@@ -23,7 +24,7 @@ export class BrowserProcess {
   constructor(options: BrowserOptions) {
     this.#child = spawn(options.program, browserArguments(options), {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      windowsHide: false,
+      env: options.environment,
     });
     this.#ended = new Promise((resolve) => {
       this.#child.once('exit', () => resolve());

@@ -13,13 +13,13 @@ export function noteBrowser(profileDir: string, pid: number): Promise<void> {
 }
 
 /** Ends the browser that an earlier run of this profile has left, and never another process. */
-export async function endLeftoverBrowser(profileDir: string): Promise<void> {
+export async function endLeftoverBrowser(profileDir: string, patienceMs = PATIENCE_MS): Promise<void> {
   const pid = Number(await readFile(noteOf(profileDir), 'utf8').catch(() => ''));
   if (!pid) return;
   for (let waited = 0; isRunning(pid); waited += 50) {
     // By now the system may have given the number to another program.
     if (waited === 0 && !(await commandLine(pid)).includes(profileDir)) break;
-    if (waited >= PATIENCE_MS) process.kill(pid, 'SIGKILL');
+    if (waited >= patienceMs) process.kill(pid, 'SIGKILL');
     await pause(50);
   }
   await rm(noteOf(profileDir), { force: true });

@@ -1,0 +1,31 @@
+import { chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+
+/**
+ * To the browser the shell page is an installed app, and it would enter it in the system's menu, from where it
+ * would start without the application.
+ */
+
+/** The browser's environment, in which the programs that make menu entries on Linux do nothing. */
+export async function environmentWithoutMenuEntries(profileDir: string): Promise<NodeJS.ProcessEnv> {
+  if (process.platform !== 'linux') return process.env;
+  const folder = join(profileDir, 'no-menu-entries');
+  await mkdir(folder, { recursive: true });
+  for (const name of ['xdg-desktop-menu', 'xdg-icon-resource', 'update-desktop-database']) {
+    await writeFile(join(folder, name), '#!/bin/sh\n');
+    await chmod(join(folder, name), 0o755);
+  }
+  return { ...process.env, PATH: `${folder}${delimiter}${process.env['PATH'] ?? ''}` };
+}
+
+/** On Windows the entry can only be removed afterwards; those of other profiles belong to somebody else. */
+export async function removeMenuEntries(profileDir: string): Promise<void> {
+  if (process.platform !== 'win32') return;
+  const programs = join(process.env['APPDATA'] ?? '', 'Microsoft\\Windows\\Start Menu\\Programs');
+  for (const folder of ['Chrome Apps', 'Chromium Apps'].map((name) => join(programs, name))) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      const entry = await readFile(join(folder, name));
+      if (entry.includes(profileDir, 0, 'utf16le')) await rm(join(folder, name), { force: true });
+    }
+  }
+}
