@@ -17,7 +17,7 @@ afterEach(() => {
 });
 
 async function start(...args: string[]): Promise<void> {
-  running = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', ...args]);
+  running = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', '--', ...args]);
   await once(running, 'spawn');
   await noteBrowser(profileDir, running.pid!);
 }
