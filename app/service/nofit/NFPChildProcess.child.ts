@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import * as engines from '../../lib/node-nofit/index.ts';
-import type { NfpPair } from '../../shared/geometry/nofit.ts';
 import { answerFileText } from './answerFile.ts';
+import { readBatchFile } from './batchFiles.ts';
 import { computePairs } from './computePairs.ts';
 
 /**
@@ -11,16 +11,10 @@ import { computePairs } from './computePairs.ts';
 
 const NAME = '[NFPChildProcess]';
 
-interface BatchInput {
-  pairs: NfpPair[];
-  startIndex: number;
-  nfpEngine?: string;
-}
-
 async function compute(inputFile: string, outputFile: string): Promise<void> {
   console.log(`${NAME} Started, process ${process.pid}: ${inputFile} to ${outputFile}`);
   console.log(`${NAME} C2 engine: ${'calculateNFPC2' in engines ? 'available' : 'N/A'}`);
-  const { pairs, startIndex, nfpEngine = 'boost' } = JSON.parse(readFileSync(inputFile, 'utf8')) as BatchInput;
+  const { pairs, startIndex, nfpEngine = 'boost' } = readBatchFile(readFileSync(inputFile, 'utf8'));
   console.log(`${NAME} ${pairs.length} pairs, engine ${nfpEngine}`);
 
   const started = performance.now();

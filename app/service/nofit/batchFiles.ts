@@ -1,3 +1,4 @@
+import type { NfpPair } from '../../shared/geometry/nofit.ts';
 import type { PackedPairs } from './messages.ts';
 import { unpackPolygons } from './packedPolygons.ts';
 
@@ -43,4 +44,23 @@ export function batchFiles({ outlines, pairs }: PackedPairs, size: number, nfpEn
 /** Answers are rounded far more coarsely, and the process reads the shorter numbers in half the time. */
 function rounded(coordinate: number): number {
   return Math.round(coordinate * 1e9) / 1e9;
+}
+
+/** Outlines by their text: the no-fit module prepares an outline once and knows the same list when it comes again. */
+const known = new Map<string, NfpPair['A']>();
+const MOST_KNOWN = 1000;
+
+export function readBatchFile(text: string): { pairs: NfpPair[]; startIndex: number; nfpEngine?: string } {
+  if (known.size > MOST_KNOWN) known.clear();
+  const outlines: NfpPair['A'][] = [];
+  // Only plain lists of points are taken out; an outline with children is read with the rest.
+  const shortened = text.replace(/"([AB])":(\[[^[\]]*\])/g, (_, name: string, list: string) => {
+    let outline = known.get(list);
+    if (!outline) known.set(list, (outline = JSON.parse(list) as NfpPair['A']));
+    return `"${name}":"${outlines.push(outline) - 1}"`;
+  });
+  const file = JSON.parse(shortened);
+  const outlineOf = (member: unknown) => (typeof member === 'string' ? outlines[Number(member)] : member);
+  const pairs = file.pairs.map((pair: NfpPair) => ({ ...pair, A: outlineOf(pair.A), B: outlineOf(pair.B) }));
+  return { ...file, pairs };
 }

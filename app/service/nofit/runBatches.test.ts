@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { NfpPair, NoFitAnswer } from '../../shared/geometry/nofit.ts';
 import type { Polygon } from '../../shared/geometry/polygon.ts';
 import { answerFileText } from './answerFile.ts';
+import { readBatchFile } from './batchFiles.ts';
 import { emptyStats } from './engineStats.ts';
 import { packPairs, unpackAnswers } from './messages.ts';
 import { type BatchProcesses, runBatches } from './runBatches.ts';
@@ -30,13 +31,13 @@ function processes(misbehave: (startIndex: number, output: string) => void = () 
   const seen = { folder: '', pairs: [] as NfpPair[], limits: [] as number[], running: 0, most: 0 };
   const run: BatchProcesses['run'] = async (inputFile, outputFile, limit) => {
     seen.most = Math.max(seen.most, ++seen.running);
-    const batch = JSON.parse(readFileSync(inputFile, 'utf8'));
+    const batch = readBatchFile(readFileSync(inputFile, 'utf8'));
     seen.folder = dirname(inputFile);
     seen.pairs.push(...batch.pairs);
     seen.limits.push(limit);
     await new Promise((resolve) => setTimeout(resolve, batch.startIndex === 0 ? 30 : 1));
     seen.running--;
-    const results: NoFitAnswer[] = batch.pairs.map(({ B }: { B: Polygon }) => [[{ x: B[1]!.x + 1.5e-7, y: 0 }]]);
+    const results: NoFitAnswer[] = batch.pairs.map(({ B }) => [[{ x: (B as Polygon)[1]!.x + 1.5e-7, y: 0 }]]);
     const engineStats = { ...emptyStats('c2'), c2Pairs: results.length };
     writeFileSync(
       outputFile,
