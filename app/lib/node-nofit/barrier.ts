@@ -1,8 +1,12 @@
-import { grown } from './region.ts';
+import { floats, grown, ints } from './memory.ts';
 import { type Box, boxOf, type Ring } from './ring.ts';
 
 /** Edges this close to a slab belong to it as well, so that one slab settles every question about a point. */
 const SLAB_MARGIN = 1e-4;
+
+/** The slabs in which each edge of a new barrier begins and ends. */
+let first = new Int32Array(1024);
+let last = new Int32Array(1024);
 
 /**
  * A region of the plane that answers fast, row by row, what lies in it. No-fit polygons are such regions: the
@@ -13,85 +17,78 @@ export class Barrier {
   readonly minY: number;
   readonly maxX: number;
   readonly maxY: number;
-  /** Four numbers an edge: x and y of its upper end (least y), x and y of its lower end. */
-  readonly edges: Float64Array;
+  /** Ring after ring, each with its first point again at its end. Edge e runs from point e to the next one. */
+  private readonly points: Float64Array;
   private readonly slabs: number;
   private readonly perUnit: number;
   private readonly slabStart: Int32Array;
   private readonly slabEdges: Int32Array;
 
   constructor(rings: Ring[]) {
-    let count = 0;
-    for (const ring of rings) count += ring.length >> 1;
-    const box = boxOf(rings.length === 1 ? rings[0]! : joined(rings));
-    this.minX = box.minX;
-    this.minY = box.minY;
-    this.maxX = box.maxX;
-    this.maxY = box.maxY;
-    this.edges = new Float64Array(count * 4);
-    this.slabs = Math.max(1, Math.min(count, 512));
-    this.perUnit = this.slabs / (this.maxY - this.minY + 1e-9);
-    this.slabStart = new Int32Array(this.slabs + 1);
-    this.fillEdges(rings);
-    this.slabEdges = this.sortEdges(count);
+    this.points = closedRings(rings);
+    const { minX, minY, maxX, maxY } = boxOf(this.points);
+    this.minX = minX;
+    this.minY = minY;
+    this.maxX = maxX;
+    this.maxY = maxY;
+    this.slabs = Math.max(1, Math.min(this.points.length >> 2, 512));
+    this.perUnit = this.slabs / (maxY - minY + 1e-9);
+    this.slabStart = ints(this.slabs + 1);
+    this.slabEdges = this.sortEdges(rings);
   }
 
-  private fillEdges(rings: Ring[]): void {
-    const { edges } = this;
+  /** How much memory it takes, in numbers. */
+  get size(): number {
+    return this.points.length + this.slabEdges.length;
+  }
+
+  private sortEdges(rings: Ring[]): Int32Array {
+    const { points, slabStart: start, slabs } = this;
+    if (first.length < points.length) {
+      first = new Int32Array(points.length * 2);
+      last = new Int32Array(points.length * 2);
+    }
     let e = 0;
     for (const ring of rings) {
-      let px = ring[ring.length - 2]!;
-      let py = ring[ring.length - 1]!;
-      for (let i = 0; i < ring.length; i += 2, e += 4) {
-        const x = ring[i]!;
-        const y = ring[i + 1]!;
-        const down = py <= y;
-        edges[e] = down ? px : x;
-        edges[e + 1] = down ? py : y;
-        edges[e + 2] = down ? x : px;
-        edges[e + 3] = down ? y : py;
-        px = x;
-        py = y;
+      for (const end = e + ring.length; e < end; e += 2) {
+        const y = points[e + 1]!;
+        const nextY = points[e + 3]!;
+        first[e] = this.slabAt(Math.min(y, nextY) - SLAB_MARGIN);
+        last[e] = this.slabAt(Math.max(y, nextY) + SLAB_MARGIN);
+        for (let s = first[e]!; s <= last[e]!; s++) start[s]!++;
       }
-    }
-  }
-
-  private sortEdges(count: number): Int32Array {
-    const { edges, slabStart: start, slabs } = this;
-    for (let e = 0; e < count * 4; e += 4) {
-      const last = this.slabAt(edges[e + 3]! + SLAB_MARGIN);
-      for (let s = this.slabAt(edges[e + 1]! - SLAB_MARGIN); s <= last; s++) start[s]!++;
+      // The repeated point begins no edge.
+      first[e] = 1;
+      last[e] = 0;
+      e += 2;
     }
     for (let s = 1; s <= slabs; s++) start[s]! += start[s - 1]!;
-    const sorted = new Int32Array(start[slabs]!);
-    for (let e = (count - 1) * 4; e >= 0; e -= 4) {
-      const last = this.slabAt(edges[e + 3]! + SLAB_MARGIN);
-      for (let s = this.slabAt(edges[e + 1]! - SLAB_MARGIN); s <= last; s++) sorted[--start[s]!] = e;
-    }
+    const sorted = ints(start[slabs]!);
+    for (e -= 2; e >= 0; e -= 2) for (let s = first[e]!; s <= last[e]!; s++) sorted[--start[s]!] = e;
     return sorted;
   }
 
   private slabAt(y: number): number {
-    const slab = Math.floor((y - this.minY) * this.perUnit);
-    return slab < 0 ? 0 : slab < this.slabs ? slab : this.slabs - 1;
+    const slab = (y - this.minY) * this.perUnit;
+    return slab <= 0 ? 0 : slab < this.slabs ? slab | 0 : this.slabs - 1;
   }
 
   /** Whether the point lies inside and further than `depth` from the edge. */
   holds(x: number, y: number, depth: number): boolean {
     if (x <= this.minX || x >= this.maxX || y <= this.minY || y >= this.maxY) return false;
-    const { edges, slabEdges, slabStart } = this;
+    const { points, slabEdges, slabStart } = this;
     const slab = this.slabAt(y);
     const to = slabStart[slab + 1]!;
     let inside = false;
     for (let i = slabStart[slab]!; i < to; i++) {
       const e = slabEdges[i]!;
-      const topX = edges[e]!;
-      const topY = edges[e + 1]!;
-      const dx = edges[e + 2]! - topX;
-      const dy = edges[e + 3]! - topY;
-      const side = dx * (y - topY) - dy * (x - topX);
-      if (y >= topY && y < topY + dy && side < 0) inside = !inside;
-      if (isNear(x - topX, y - topY, dx, dy, side, depth)) return false;
+      const px = x - points[e]!;
+      const py = y - points[e + 1]!;
+      const dx = points[e + 2]! - points[e]!;
+      const dy = points[e + 3]! - points[e + 1]!;
+      const side = dx * py - dy * px;
+      if (py >= 0 !== py >= dy && (dy > 0 ? side < 0 : side > 0)) inside = !inside;
+      if (isNear(px, py, dx, dy, side, depth)) return false;
     }
     return inside;
   }
@@ -101,14 +98,14 @@ export class Barrier {
     if (x <= this.minX - distance || x >= this.maxX + distance) return false;
     if (y <= this.minY - distance || y >= this.maxY + distance) return false;
     if (this.holds(x, y, 0)) return true;
-    const { edges, slabEdges, slabStart } = this;
+    const { points, slabEdges, slabStart } = this;
     const to = slabStart[this.slabAt(y + distance) + 1]!;
     for (let i = slabStart[this.slabAt(y - distance)]!; i < to; i++) {
       const e = slabEdges[i]!;
-      const dx = edges[e + 2]! - edges[e]!;
-      const dy = edges[e + 3]! - edges[e + 1]!;
-      const px = x - edges[e]!;
-      const py = y - edges[e + 1]!;
+      const px = x - points[e]!;
+      const py = y - points[e + 1]!;
+      const dx = points[e + 2]! - points[e]!;
+      const dy = points[e + 3]! - points[e + 1]!;
       if (isNear(px, py, dx, dy, dx * py - dy * px, distance)) return true;
     }
     return false;
@@ -121,7 +118,7 @@ export class Barrier {
   cover(gaps: Gaps, top: number, bottom: number, dx: number, dy: number, outside = false): void {
     const y0 = top - dy;
     const y1 = bottom - dy;
-    const { edges, slabEdges, slabStart } = this;
+    const { points, slabEdges, slabStart } = this;
     spans = 0;
     if (y1 >= this.minY && y0 <= this.maxY) {
       const firstSlab = this.slabAt(y0);
@@ -130,11 +127,12 @@ export class Barrier {
         const to = slabStart[slab + 1]!;
         for (let i = slabStart[slab]!; i < to; i++) {
           const e = slabEdges[i]!;
-          const topY = edges[e + 1]!;
-          const bottomY = edges[e + 3]!;
-          if (bottomY < y0 || (topY >= y1 && topY > y0)) continue;
+          const upper = points[e + 1]! <= points[e + 3]! ? e : e + 2;
+          const lower = e + e + 2 - upper;
+          const topY = points[upper + 1]!;
+          if (points[lower + 1]! < y0 || (topY >= y1 && topY > y0)) continue;
           if (slab > firstSlab && this.slabAt(topY - SLAB_MARGIN) < slab) continue;
-          addSpan(edges[e]!, topY, edges[e + 2]!, bottomY, y0, y1);
+          addSpan(points[upper]!, topY, points[lower]!, points[lower + 1]!, y0, y1);
         }
       }
     }
@@ -149,9 +147,9 @@ export class Barrier {
     if (inside) gaps.close(reach + dx, Infinity);
   }
 
-  /** Calls `visit` for each edge that may touch the box, with its ends in the box's frame. */
+  /** Calls `visit` for each edge that may touch the box, with its upper and its lower end in the box's frame. */
   visitEdges(box: Box, dx: number, dy: number, visit: (x0: number, y0: number, x1: number, y1: number) => void): void {
-    const { edges, slabEdges, slabStart } = this;
+    const { points, slabEdges, slabStart } = this;
     const y0 = box.minY - dy;
     const y1 = box.maxY - dy;
     if (y1 < this.minY || y0 > this.maxY) return;
@@ -161,12 +159,14 @@ export class Barrier {
       const to = slabStart[slab + 1]!;
       for (let i = slabStart[slab]!; i < to; i++) {
         const e = slabEdges[i]!;
-        if (edges[e + 3]! < y0 || edges[e + 1]! > y1) continue;
-        if (slab > firstSlab && this.slabAt(edges[e + 1]! - SLAB_MARGIN) < slab) continue;
-        const xa = edges[e]! + dx;
-        const xb = edges[e + 2]! + dx;
+        const upper = points[e + 1]! <= points[e + 3]! ? e : e + 2;
+        const lower = e + e + 2 - upper;
+        if (points[lower + 1]! < y0 || points[upper + 1]! > y1) continue;
+        if (slab > firstSlab && this.slabAt(points[upper + 1]! - SLAB_MARGIN) < slab) continue;
+        const xa = points[upper]! + dx;
+        const xb = points[lower]! + dx;
         if ((xa < box.minX && xb < box.minX) || (xa > box.maxX && xb > box.maxX)) continue;
-        visit(xa, edges[e + 1]! + dy, xb, edges[e + 3]! + dy);
+        visit(xa, points[upper + 1]! + dy, xb, points[lower + 1]! + dy);
       }
     }
   }
@@ -182,22 +182,25 @@ function isNear(px: number, py: number, dx: number, dy: number, side: number, di
   return true;
 }
 
-function joined(rings: Ring[]): Ring {
-  const all = new Float64Array(rings.reduce((sum, ring) => sum + ring.length, 0));
+function closedRings(rings: Ring[]): Float64Array {
+  let length = 0;
+  for (const ring of rings) length += ring.length + 2;
+  const points = floats(length);
   let at = 0;
   for (const ring of rings) {
-    all.set(ring, at);
-    at += ring.length;
+    points.set(ring, at);
+    at += ring.length + 2;
+    points[at - 2] = ring[0]!;
+    points[at - 1] = ring[1]!;
   }
-  return all;
+  return points;
 }
 
 /** The stretches of x that edges take up within a row, sorted by their left ends. */
 let spans = 0;
-const MOST_SPANS = 4096;
-const spanFrom = new Float64Array(MOST_SPANS);
-const spanTo = new Float64Array(MOST_SPANS);
-const spanCrosses = new Uint8Array(MOST_SPANS);
+let spanFrom = new Float64Array(256);
+let spanTo = new Float64Array(256);
+let spanCrosses = new Int8Array(256);
 
 function addSpan(x0: number, y0: number, x1: number, y1: number, top: number, bottom: number): void {
   const slope = y1 > y0 ? (x1 - x0) / (y1 - y0) : 0;
@@ -205,7 +208,11 @@ function addSpan(x0: number, y0: number, x1: number, y1: number, top: number, bo
   const b = y1 > bottom ? x0 + slope * (bottom - y0) : x1;
   const from = Math.min(a, b);
   let s = spans++;
-  if (s === MOST_SPANS) throw new Error('Outline too ragged: thousands of edges in one row');
+  if (s === spanFrom.length) {
+    spanFrom = grown(spanFrom, s * 2);
+    spanTo = grown(spanTo, s * 2);
+    spanCrosses = grown(spanCrosses, s * 2);
+  }
   for (; s > 0 && spanFrom[s - 1]! > from; s--) {
     spanFrom[s] = spanFrom[s - 1]!;
     spanTo[s] = spanTo[s - 1]!;

@@ -1,4 +1,5 @@
-import { type Cycles, grown } from './region.ts';
+import { floats, grown, ints } from './memory.ts';
+import type { Cycles } from './region.ts';
 import type { Ring } from './ring.ts';
 
 /**
@@ -16,21 +17,35 @@ export interface Tracing {
 /** Needs a simple ring of positive area without repeated points. */
 export function tracingOf(ring: Ring): Tracing {
   const n = ring.length >> 1;
-  const direction = new Float64Array(n);
+  const direction = floats(n);
   for (let i = 0; i < n; i++) {
     const j = i + 1 < n ? (i + 1) * 2 : 0;
     direction[i] = directionOf(ring[j]! - ring[i * 2]!, ring[j + 1]! - ring[i * 2 + 1]!);
   }
-  const sortedEdges = Int32Array.from(direction.keys()).sort((a, b) => direction[a]! - direction[b]! || a - b);
   let convex = true;
   for (let i = 0; i < n && convex; i++) convex = turnsLeft(direction[i ? i - 1 : n - 1]!, direction[i]!);
-  return {
-    ring,
-    direction,
-    sortedEdges,
-    sortedDirections: direction.map((_, i) => direction[sortedEdges[i]!]!),
-    convex,
-  };
+  return { ring, direction, ...sorted(direction), convex };
+}
+
+/** Along an outline directions grow most of the time, so that putting them in one by one is quick. */
+function sorted(direction: Float64Array): Pick<Tracing, 'sortedEdges' | 'sortedDirections'> {
+  const n = direction.length;
+  const sortedEdges = ints(n);
+  const sortedDirections = floats(n);
+  let least = 0;
+  for (let i = 1; i < n; i++) if (direction[i]! < direction[least]!) least = i;
+  for (let i = 0; i < n; i++) {
+    const edge = least + i < n ? least + i : least + i - n;
+    const value = direction[edge]!;
+    let at = i;
+    for (; at > 0 && sortedDirections[at - 1]! > value; at--) {
+      sortedDirections[at] = sortedDirections[at - 1]!;
+      sortedEdges[at] = sortedEdges[at - 1]!;
+    }
+    sortedDirections[at] = value;
+    sortedEdges[at] = edge;
+  }
+  return { sortedEdges, sortedDirections };
 }
 
 /** The angle of a vector without trigonometry: it grows with the true one, and the opposite vector is 2 further. */

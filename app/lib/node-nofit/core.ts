@@ -1,3 +1,4 @@
+import { floats, floatsFrom } from './memory.ts';
 import { boxOf, doubleArea, type Ring, ringContains } from './ring.ts';
 
 /**
@@ -19,7 +20,7 @@ export function coreOf(ring: Ring): Core | null {
   if (!centre) return null;
   const piece = convexPieceAround(ring, centre.x, centre.y);
   const { minY: top, maxY: bottom } = boxOf(piece);
-  const core: Core = { top, bottom, left: new Float64Array(STRIPES + 1), right: new Float64Array(STRIPES + 1) };
+  const core: Core = { top, bottom, left: floats(STRIPES + 1), right: floats(STRIPES + 1) };
   for (let i = 0; i <= STRIPES; i++) {
     const y = i < STRIPES ? top + ((bottom - top) * i) / STRIPES : bottom;
     let left = Infinity;
@@ -44,8 +45,8 @@ export function widened(core: Core, distance: number): Core {
   return {
     top: core.top - distance,
     bottom: core.bottom + distance,
-    left: core.left.map((x, i) => x - halfWidth(i)),
-    right: core.right.map((x, i) => x + halfWidth(i)),
+    left: floatsFrom(Array.from(core.left, (x, i) => x - halfWidth(i))),
+    right: floatsFrom(Array.from(core.right, (x, i) => x + halfWidth(i))),
   };
 }
 
@@ -78,6 +79,9 @@ export function coresCover(obstacle: Core, part: Core, top: number, bottom: numb
   );
   return covered.from < covered.to;
 }
+
+/** Short-lived and short, hence a plain list: x0, y0, x1, y1, … */
+type ConvexRing = number[];
 
 function innermostPoint(ring: Ring): { x: number; y: number } | null {
   const { minX, minY, maxX, maxY } = boxOf(ring);
@@ -121,9 +125,9 @@ function towards(ax: number, ay: number, bx: number, by: number, x: number, y: n
  * Starts with the bounding box and cuts off, along one line for each edge of the outline that still runs through the
  * piece, the side away from the centre.
  */
-function convexPieceAround(ring: Ring, x: number, y: number): Ring {
+function convexPieceAround(ring: Ring, x: number, y: number): ConvexRing {
   const { minX, minY, maxX, maxY } = boxOf(ring);
-  let piece: Ring = Float64Array.of(minX, minY, maxX, minY, maxX, maxY, minX, maxY);
+  let piece: ConvexRing = [minX, minY, maxX, minY, maxX, maxY, minX, maxY];
   const edges = [];
   for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
     const { dx, dy } = towards(ring[j]!, ring[j + 1]!, ring[i]!, ring[i + 1]!, x, y);
@@ -146,7 +150,7 @@ function convexPieceAround(ring: Ring, x: number, y: number): Ring {
 }
 
 /** What of a segment lies truly inside a convex ring. */
-function clippedSegment(ring: Ring, ax: number, ay: number, bx: number, by: number) {
+function clippedSegment(ring: ConvexRing, ax: number, ay: number, bx: number, by: number) {
   let from = 0;
   let to = 1;
   for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
@@ -165,7 +169,7 @@ function clippedSegment(ring: Ring, ax: number, ay: number, bx: number, by: numb
 }
 
 /** A convex ring without what lies beyond the line through (x, y) in direction (nx, ny). */
-function cutOff(ring: Ring, x: number, y: number, nx: number, ny: number): Ring {
+function cutOff(ring: ConvexRing, x: number, y: number, nx: number, ny: number): ConvexRing {
   const kept: number[] = [];
   let px = ring[ring.length - 2]!;
   let py = ring[ring.length - 1]!;
@@ -183,5 +187,5 @@ function cutOff(ring: Ring, x: number, y: number, nx: number, ny: number): Ring 
     py = qy;
     before = beyond;
   }
-  return Float64Array.from(kept);
+  return kept;
 }

@@ -1,3 +1,4 @@
+import { floatsFrom } from './memory.ts';
 import { Cycles, crossesItself, woundRegion } from './region.ts';
 import type { Ring } from './ring.ts';
 
@@ -54,7 +55,7 @@ function raisedRing(ring: Ring, distance: number, join: Join): Ring {
     x = ring[next]!;
     y = ring[next + 1]!;
   }
-  return Float64Array.from(points);
+  return floatsFrom(points);
 }
 
 function unit(x: number, y: number): { length: number; dx: number; dy: number } {

@@ -64,3 +64,7 @@ export {
   type StaircaseConfig,
 } from './lifts.ts';
 export { type Relocation, type RelocationRequest, relocateRejectedPart } from './relocate.ts';
+
+// Parts that move together.
+
+export { ShiftedGroup, type ShiftRequest } from './shifts.ts';

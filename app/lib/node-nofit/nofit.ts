@@ -1,5 +1,6 @@
 import { convolve, type Tracing, tracingOf } from './convolution.ts';
 import { grownRings } from './grow.ts';
+import { floats } from './memory.ts';
 import { Cycles, crossesItself, woundRegion } from './region.ts';
 import { type Box, boxOf, doubleArea, type Ring, reversed, ringContains, tidied } from './ring.ts';
 
@@ -119,11 +120,13 @@ function united(rings: Ring[], times = 1): Ring[] {
 }
 
 function mirrored(ring: Ring): Ring {
-  return ring.map((value) => -value);
+  const result = floats(ring.length);
+  for (let i = 0; i < ring.length; i++) result[i] = -ring[i]!;
+  return result;
 }
 
 function singleCycle({ x, y, next, count }: Cycles): Ring {
-  const ring = new Float64Array(count * 2);
+  const ring = floats(count * 2);
   for (let i = 0, e = 0; i < count; i++, e = next[e]!) {
     ring[i * 2] = x[e]!;
     ring[i * 2 + 1] = y[e]!;

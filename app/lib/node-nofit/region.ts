@@ -1,3 +1,4 @@
+import { floatsFrom, grown } from './memory.ts';
 import { doubleArea, type Ring, tidied } from './ring.ts';
 
 /**
@@ -88,12 +89,6 @@ let place = new Int32Array(1024);
 function isIdle(ux: number, uy: number, vx: number, vy: number): boolean {
   const cross = ux * vy - uy * vx;
   return cross * cross <= 1e-14 * Math.max(ux * ux + uy * uy, vx * vx + vy * vy);
-}
-
-export function grown<T extends Float64Array | Int32Array | Int8Array>(array: T, size: number): T {
-  const result = new (array.constructor as new (size: number) => T)(size);
-  result.set(array);
-  return result;
 }
 
 /** Points closer than this are one point; rings thinner than this are noise. */
@@ -448,7 +443,7 @@ class Arrangement {
           p = pieceStart[next[e]!]!;
         }
       } while (p !== first);
-      const ring = tidied(Float64Array.from(points), FINEST);
+      const ring = tidied(floatsFrom(points), FINEST);
       if (ring.length && !isSliver(ring)) rings.push(ring);
     }
     return rings;

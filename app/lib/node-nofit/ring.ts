@@ -1,3 +1,5 @@
+import { floats } from './memory.ts';
+
 /** A closed outline on one flat array: x0, y0, x1, y1, …; the last point joins the first. */
 export type Ring = Float64Array;
 
@@ -9,7 +11,7 @@ export interface Box {
 }
 
 /** Twice the signed area; positive when the points run from +x towards +y. */
-export function doubleArea(ring: Ring): number {
+export function doubleArea(ring: ArrayLike<number>): number {
   const last = ring.length - 2;
   if (last < 4) return 0;
   const originX = ring[0]!;
@@ -27,7 +29,7 @@ export function doubleArea(ring: Ring): number {
   return sum;
 }
 
-export function boxOf(ring: Ring): Box {
+export function boxOf(ring: ArrayLike<number>): Box {
   let minX = Infinity;
   let minY = Infinity;
   let maxX = -Infinity;
@@ -44,7 +46,7 @@ export function boxOf(ring: Ring): Box {
 }
 
 export function reversed(ring: Ring): Ring {
-  const result = new Float64Array(ring.length);
+  const result = floats(ring.length);
   for (let i = 0; i < ring.length; i += 2) {
     result[ring.length - 2 - i] = ring[i]!;
     result[ring.length - 1 - i] = ring[i + 1]!;
@@ -53,7 +55,7 @@ export function reversed(ring: Ring): Ring {
 }
 
 export function moved(ring: Ring, dx: number, dy: number): Ring {
-  const result = new Float64Array(ring.length);
+  const result = floats(ring.length);
   for (let i = 0; i < ring.length; i += 2) {
     result[i] = ring[i]! + dx;
     result[i + 1] = ring[i + 1]! + dy;
@@ -81,6 +83,7 @@ export function ringContains(ring: Ring, x: number, y: number): boolean {
  * spikes without width. Answers an empty ring when nothing with an area is left.
  */
 export function tidied(ring: Ring, tolerance: number): Ring {
+  if (isTidy(ring, tolerance)) return ring;
   const kept = new Float64Array(ring.length);
   let n = 0;
   for (let i = 0; i < ring.length; i += 2) {
@@ -108,6 +111,30 @@ export function tidied(ring: Ring, tolerance: number): Ring {
     }
   }
   return n - start < 6 ? new Float64Array(0) : kept.slice(start, n);
+}
+
+function isTidy(ring: Ring, tolerance: number): boolean {
+  const last = ring.length - 2;
+  if (last < 4) return false;
+  const limit = tolerance * tolerance;
+  let x = ring[last]!;
+  let y = ring[last + 1]!;
+  let ux = x - ring[last - 2]!;
+  let uy = y - ring[last - 1]!;
+  let before = ux * ux + uy * uy;
+  for (let i = 0; i <= last; i += 2) {
+    const vx = ring[i]! - x;
+    const vy = ring[i + 1]! - y;
+    const after = vx * vx + vy * vy;
+    const cross = ux * vy - uy * vx;
+    if (after <= 2 * limit || cross * cross <= limit * Math.max(before, after)) return false;
+    x = ring[i]!;
+    y = ring[i + 1]!;
+    ux = vx;
+    uy = vy;
+    before = after;
+  }
+  return true;
 }
 
 function samePoint(p: Float64Array, a: number, b: number, tolerance: number): boolean {

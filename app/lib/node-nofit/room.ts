@@ -41,6 +41,9 @@ export interface Bin {
   y: number;
 }
 
+/** Obstacles by number; each search of rows puts those that matter to it on top. */
+let pile = new Int32Array(1024);
+
 interface RoomOptions {
   /** How much closer than its distance an obstacle may be. */
   ease?: number;
@@ -66,8 +69,6 @@ export class Room {
   private readonly near: Obstacle[] = [];
   private readonly barriers: (Barrier | null | undefined)[];
   private readonly cores: (Core | null)[];
-  /** Obstacles by number; each search of rows puts those that matter to it on top of the pile. */
-  private readonly pile: Int32Array;
   private aim = 0;
   private readonly gaps: Gaps;
   private readonly corners: CornerSearch;
@@ -104,8 +105,6 @@ export class Room {
     const n = this.near.length;
     this.barriers = new Array(n);
     this.cores = this.near.map(({ distance }) => widenedCore(part, distance));
-    this.pile = new Int32Array(n * (2 + Math.log2(ROWS_AT_ONCE)));
-    for (let i = 0; i < n; i++) this.pile[i] = i;
   }
 
   /**
@@ -116,12 +115,15 @@ export class Room {
     const { minX, maxX, minY, maxY } = this.limits;
     if (!(minX <= maxX && minY <= maxY)) return null;
     this.aim = aim ?? minX;
+    const n = this.near.length;
+    if (pile.length < n * (2 + Math.log2(ROWS_AT_ONCE))) pile = new Int32Array(n * 16);
+    for (let i = 0; i < n; i++) pile[i] = i;
     const { rowsFrom } = this;
     const first = Math.floor((minY - rowsFrom) / step);
     const last = Math.min(Math.floor((maxY - rowsFrom) / step), better?.row ?? Infinity);
     for (let row = first; row <= last; row += ROWS_AT_ONCE) {
       if (deadline < Infinity && performance.now() > deadline) return null;
-      const spot = this.searchRows(row, Math.min(row + ROWS_AT_ONCE, last + 1), step, minX, maxX, 0, this.near.length);
+      const spot = this.searchRows(row, Math.min(row + ROWS_AT_ONCE, last + 1), step, minX, maxX, 0, n);
       if (!spot) continue;
       const beaten = better?.row === spot.row && this.offAim(spot.x) > this.offAim(better.x) - SAME_X;
       return beaten ? null : spot;
@@ -144,7 +146,7 @@ export class Room {
   ): Spot | null {
     const top = Math.max(this.rowsFrom + from * step, this.limits.minY);
     const bottom = Math.min(this.rowsFrom + to * step, this.limits.maxY);
-    const { pile, gaps, near, part, bin } = this;
+    const { gaps, near, part, bin } = this;
     gaps.open(minX, maxX);
     bin.fit?.cover(gaps, top, bottom, bin.x, bin.y, true);
     let end = pileTo;
@@ -186,7 +188,7 @@ export class Room {
     corners.clear();
     if (bin.fit) corners.setRoom(bin.fit, bin.x, bin.y);
     for (let p = from; p < to; p++) {
-      const i = this.pile[p]!;
+      const i = pile[p]!;
       const { shape, x, y, distance } = this.near[i]!;
       if (!gaps.meets(x - this.part.width - distance, x + shape.width + distance)) continue;
       const barrier = this.barrier(i, true);

@@ -35,12 +35,12 @@ export interface Placed {
  */
 const GRID = 2 ** 26;
 const OFF_GRID = Math.SQRT2 - 1;
-/** Kept no-fit polygons take some 100 bytes an edge. */
-const MOST_KEPT_EDGES = 3_000_000;
+/** The most that kept no-fit polygons may take: about a quarter of a gigabyte. */
+const MOST_KEPT_NUMBERS = 32_000_000;
 
 let known = new Map<number, Shape[]>();
 let recognised = new WeakMap<readonly Point[], Recognised[]>();
-let keptEdges = 0;
+let keptNumbers = 0;
 let cut = new Float64Array(1024);
 
 /** An outline seen before, with what tells whether it has been changed since. */
@@ -173,7 +173,7 @@ function kept(
   if (barrier === undefined) {
     const rings = compute();
     barrier = rings.length ? new Barrier(rings) : null;
-    keptEdges += (barrier?.edges.length ?? 0) / 4;
+    keptNumbers += barrier?.size ?? 0;
     barriers.set(other, barrier);
   }
   return barrier;
@@ -225,8 +225,8 @@ function grown(shape: Shape, distance: number): Outline {
 
 /** Called before an operation starts: what it then uses stays valid until it ends. */
 export function forgetWhenFull(): void {
-  if (keptEdges < MOST_KEPT_EDGES) return;
+  if (keptNumbers < MOST_KEPT_NUMBERS) return;
   known = new Map();
   recognised = new WeakMap();
-  keptEdges = 0;
+  keptNumbers = 0;
 }
