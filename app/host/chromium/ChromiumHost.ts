@@ -43,6 +43,7 @@ export class ChromiumHost implements Host {
   readonly #windows: ChromiumWindow[] = [];
   readonly #sessions = new Map<string, ChromiumSession>();
   readonly #parcels: Parcels;
+  readonly #profileDir: string;
   #menuKeys = menuKeys([]);
   #browser: BrowserProcess | undefined;
   #shell: Shell | undefined;
@@ -51,6 +52,7 @@ export class ChromiumHost implements Host {
 
   constructor(private readonly options: Options) {
     this.#parts = createDesktop(options);
+    this.#profileDir = join(options.userDataDir, 'browser');
     this.#parcels = new Parcels(join(options.userDataDir, 'browser-parcels'));
     this.life = new Life(this.#parts.life, () => this.#browser?.askToClose());
   }
@@ -72,35 +74,42 @@ export class ChromiumHost implements Host {
   }
 
   async start(): Promise<void> {
-    const { headless, debuggingPort, browserArguments, userDataDir, log } = this.options;
-    const program = findBrowser();
-    const profileDir = join(userDataDir, 'browser');
-    await endLeftoverBrowser(profileDir);
-    const [manifestId, shellPort] = await Promise.all([
-      shellManifestId(profileDir),
-      this.#server.listen(),
-      this.#parcels.clear(),
-    ]);
+    const { headless, log } = this.options;
     if (headless) log('The window runs without a display.');
-    this.#browser = new BrowserProcess({
+    await this.#parcels.clear();
+    const browser = await this.#startBrowser();
+    try {
+      const manifestId = await shellManifestId(this.#profileDir);
+      const { connection } = browser;
+      this.#shell = new Shell(connection, this.#server, manifestId, () => removeMenuEntries(this.#profileDir));
+      await this.#shell.start();
+      // Sessions take over what pages download.
+      await connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true });
+      await this.#openMainShell(this.#shell);
+    } catch (error) {
+      if (error instanceof TargetGone) throw new Error(`The browser ended while it started: ${await browser.ended}`);
+      throw error;
+    }
+  }
+
+  async #startBrowser(): Promise<BrowserProcess> {
+    const { headless, debuggingPort, browserArguments, log } = this.options;
+    const program = findBrowser();
+    await endLeftoverBrowser(this.#profileDir);
+    const browser = new BrowserProcess({
       program,
-      profileDir,
-      environment: await environmentWithoutMenuEntries(profileDir),
+      profileDir: this.#profileDir,
+      environment: await environmentWithoutMenuEntries(this.#profileDir),
       headless,
-      shellPort,
+      shellPort: await this.#server.listen(),
       shellHost: SHELL_HOST,
       ...(debuggingPort !== undefined && { debuggingPort }),
       ...(browserArguments && { extraArguments: browserArguments }),
+      log,
     });
-    if (this.#browser.pid) await noteBrowser(profileDir, this.#browser.pid);
-    this.#shell = new Shell(this.#browser.connection, this.#server, manifestId, () => removeMenuEntries(profileDir));
-    await this.#shell.start();
-    // Sessions take over what pages download.
-    await this.#browser.connection.browser.send('Browser.setDownloadBehavior', {
-      behavior: 'deny',
-      eventsEnabled: true,
-    });
-    await this.#openMainShell(this.#shell);
+    this.#browser = browser;
+    if (browser.pid) await noteBrowser(this.#profileDir, browser.pid);
+    return browser;
   }
 
   async #openMainShell(shell: Shell): Promise<ShellWindow> {
@@ -123,7 +132,11 @@ export class ChromiumHost implements Host {
     if (!this.#shell || !this.#mainShell) throw new Error('The host has not started');
     // Where an application outlives its windows, its main window can be opened again.
     const shell = this.#mainShell.target.gone ? await this.#openMainShell(this.#shell) : this.#mainShell;
-    return this.#openIn(shell, options, this.#mainFrame);
+    const window = await this.#openIn(shell, options, this.#mainFrame);
+    // The browser as a whole is dark.
+    const features = [{ name: 'prefers-color-scheme', value: options.theme }];
+    if (options.theme === 'light') await window.page.target.send('Emulation.setEmulatedMedia', { features });
+    return window;
   }
 
   async openWindow(options: WindowOptions): Promise<ChromiumWindow> {

@@ -1,4 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { closeSync, openSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Connection } from '../protocol/Connection.ts';
 
@@ -13,25 +15,36 @@ export interface BrowserOptions {
   /** Opens the browser to outside tools on this machine; for development runs only. */
   readonly debuggingPort?: number;
   readonly extraArguments?: readonly string[];
+  log(message: string): void;
 }
 
 /** The browser as a child process: it ends with this process, whatever ends it, because it lives on our pipe. */
 export class BrowserProcess {
   readonly connection: Connection;
+  /** Resolves when the browser has ended, with what is known of the reason. */
+  readonly ended: Promise<string>;
   readonly #child: ChildProcess;
-  readonly #ended: Promise<void>;
+  #isAskedToClose = false;
 
   constructor(options: BrowserOptions) {
+    const lastWords = join(options.profileDir, 'browser-errors.log');
+    const errors = openSync(lastWords, 'w');
     this.#child = spawn(options.program, browserArguments(options), {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', errors, 'pipe', 'pipe'],
       env: options.environment,
     });
-    this.#ended = new Promise((resolve) => {
-      this.#child.once('exit', () => resolve());
-      this.#child.once('error', () => resolve());
+    closeSync(errors);
+    this.ended = new Promise((resolve) => {
+      this.#child.once('exit', (code, signal) =>
+        resolve(`${signal ?? `exit code ${code}`} ${readFileSync(lastWords, 'utf8').slice(-1000)}`.trim()),
+      );
+      this.#child.once('error', (error) => resolve(error.message));
     });
     this.connection = new Connection(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable);
-    this.#ended.then(() => this.connection.close());
+    this.ended.then((reason) => {
+      this.connection.close();
+      if (!this.#isAskedToClose) options.log(`The browser has ended by itself: ${reason}`);
+    });
   }
 
   get pid(): number | undefined {
@@ -42,12 +55,13 @@ export class BrowserProcess {
   async close(limitMs = 3000): Promise<void> {
     this.askToClose();
     const kill = setTimeout(() => this.#child.kill('SIGKILL'), limitMs);
-    await this.#ended;
+    await this.ended;
     clearTimeout(kill);
   }
 
   /** For the last moment of this process: the browser goes on closing by itself. */
   askToClose(): void {
+    this.#isAskedToClose = true;
     // It fails only when the browser has ended already, which is what was wanted.
     this.connection.browser.send('Browser.close').catch(() => undefined);
   }
@@ -71,6 +85,8 @@ function browserArguments(options: BrowserOptions): string[] {
     '--no-default-browser-check',
     '--no-pings',
     '--noerrdialogs',
+    // Only what ends the browser.
+    '--log-level=3',
     '--hide-crash-restore-bubble',
     '--disable-background-networking',
     '--disable-breakpad',

@@ -97,6 +97,7 @@ export class ChromiumPage implements HostPage, SessionPage {
       target.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       target.send('Runtime.enable'),
       this.#requests.watch(),
+      ...this.#setBackground(),
       ...this.#watchMenuKeys(),
       ...(userAgent ? [target.send('Emulation.setUserAgentOverride', { userAgent })] : []),
       ...(source ? this.#link.install(source, given) : []),
@@ -239,6 +240,15 @@ export class ChromiumPage implements HostPage, SessionPage {
     this.#lastCrash = Date.now();
     this.context.log(`The page ${this.url} has crashed${wasSoon ? ' again' : ' and is loaded again'}.`);
     if (!wasSoon) this.load(this.url).catch((error) => this.context.log(`${error}`));
+  }
+
+  /** What shows where the page paints nothing; a colour such as #1a2b3c. */
+  #setBackground(): Promise<unknown>[] {
+    const [, r, g, b] = /^#(..)(..)(..)$/.exec(this.options.background ?? '') ?? [];
+    if (!r || !g || !b) return [];
+    const [red, green, blue] = [r, g, b].map((hex) => Number.parseInt(hex, 16)) as [number, number, number];
+    const color = { r: red, g: green, b: blue };
+    return [this.target.send('Emulation.setDefaultBackgroundColorOverride', { color })];
   }
 
   #watchMenuKeys(): Promise<unknown>[] {

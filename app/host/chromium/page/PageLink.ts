@@ -44,6 +44,7 @@ export class PageLink {
   readonly #contexts = new Map<number, Source>();
   #receiver: Receiver | undefined;
   #lastDelivery = 0;
+  #isInstalled = false;
 
   constructor(
     private readonly target: Target,
@@ -64,6 +65,7 @@ export class PageLink {
 
   /** The commands that bring the page interface script into every document from now on. */
   install(source: string, given: Readonly<Record<string, string>>): Promise<unknown>[] {
+    this.#isInstalled = true;
     const script = pageScriptSource({ source, arguments: given, binding: this.#binding });
     return [
       this.target.send('Runtime.addBinding', { name: this.#binding }),
@@ -83,7 +85,14 @@ export class PageLink {
   /** The first thing that the script of a new document writes to the console is its receiver. */
   #takeReceiver({ type, args, executionContextId }: Protocol.Runtime.ConsoleAPICalledEvent): void {
     const objectId = args[0]?.objectId;
-    if (this.#receiver || type !== 'debug' || !objectId || !this.#contexts.get(executionContextId)?.isMainFrame) return;
+    if (
+      !this.#isInstalled ||
+      this.#receiver ||
+      type !== 'debug' ||
+      !objectId ||
+      !this.#contexts.get(executionContextId)?.isMainFrame
+    )
+      return;
     const handle = this.target
       .send('Runtime.callFunctionOn', {
         objectId,

@@ -3,7 +3,8 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import { SerialQueue } from '../../../shared/serial.ts';
-import type { Connection, Target } from '../protocol/Connection.ts';
+import type { Unsubscribe } from '../../index.ts';
+import { type Connection, type Target, TargetGone } from '../protocol/Connection.ts';
 import { SHELL_HOST, type ShellServer } from './ShellServer.ts';
 import { ShellWindow } from './ShellWindow.ts';
 
@@ -76,12 +77,19 @@ class Newcomers {
 
   next(make: () => Promise<unknown>): Promise<Target> {
     return this.#calls.run(async () => {
-      const created = new Promise<string>((resolve) => (this.#expected = resolve));
+      const { browser } = this.connection;
+      let ended: Unsubscribe = () => undefined;
+      const created = new Promise<string>((resolve, reject) => {
+        this.#expected = resolve;
+        ended = browser.onGone(() => reject(new TargetGone('The browser has ended')));
+      });
+      created.catch(() => undefined); // Told to the caller below, unless making it has failed already.
       try {
         await make();
         return await this.connection.attach(await created);
       } finally {
         this.#expected = undefined;
+        ended();
       }
     });
   }

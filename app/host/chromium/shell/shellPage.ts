@@ -48,6 +48,9 @@ export const shellDocument = `<!doctype html>
 /** What the host calls in the shell page, and what the shell page tells it through `toHost`. */
 export const shellScript = `'use strict';
 const frames = new Map();
+/** The frame that fills the window; it has the keys whenever no view has them. */
+let mainFrame = null;
+const ALLOWED = ['download', 'fullscreen', 'clipboardReadWrite', 'clipboardSanitizedWrite'];
 const tell = (kind, detail) => globalThis.toHost?.(JSON.stringify({ kind, ...detail }));
 
 const shell = {
@@ -63,7 +66,7 @@ const shell = {
     });
     frame.addEventListener('permissionrequest', (event) => {
       // The host learns of a download once it has begun, and cancels it then.
-      if (event.permission === 'download' || event.permission === 'fullscreen') event.request.allow();
+      if (ALLOWED.includes(event.permission)) event.request.allow();
       else event.request.deny();
     });
     frame.addEventListener('dialog', (event) => {
@@ -83,8 +86,10 @@ const shell = {
     style.height = bounds ? bounds.height + 'px' : '100%';
   },
   show(id, visible) {
-    frames.get(id).classList.toggle('hidden', !visible);
-    if (visible) frames.get(id).focus();
+    const frame = frames.get(id);
+    if (visible) mainFrame ??= frame;
+    frame.classList.toggle('hidden', !visible);
+    if (frame === mainFrame || (!visible && document.activeElement === frame)) mainFrame?.focus();
   },
   reload(id) {
     frames.get(id).reload();
@@ -135,6 +140,9 @@ function showDialog(type, text, answer) {
 
 const tellState = () => tell('state', shell.state());
 for (const event of ['resize', 'focus', 'blur']) addEventListener(event, tellState);
+addEventListener('focus', () => {
+  if (document.activeElement === document.body) mainFrame?.focus();
+});
 // The browser tells of no change of the window's place.
 let place = [screenX, screenY].join();
 setInterval(() => {
