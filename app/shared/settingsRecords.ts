@@ -67,6 +67,7 @@ export interface NestingOptionsRecord extends SavedRecord {
   regMarkLLineWidth?: number;
   regMarkLMargin?: number;
   binPadding?: number;
+  registerMarkEnabled?: boolean;
   spotColorEnabled?: boolean;
   spotColorName?: string;
   /** Per cent. */
@@ -91,4 +92,38 @@ export interface NestingOptionsRecord extends SavedRecord {
   whiteUnderSpotName?: string;
   outputPath?: string;
   skipNestingConfirm?: boolean;
+  /** 'qk': a print PDF and a cut PDF for the laser, in place of one PDF with the cut lines as they came. */
+  cutMode?: 'original' | 'qk';
+  /** Lines of the cut PDF: 0.01 mm, `cutWidthMm`, or as the part's PDF has them. */
+  cutWidthMode?: 'hairline' | 'custom' | 'original';
+  cutWidthMm?: number;
+  cutRgb?: Rgb;
+  /** Register marks in the cut PDF; 'trotec': black, filled. */
+  cutPdfMarkMode?: 'none' | 'outline' | 'trotec';
+  cutPdfMarkRgb?: Rgb;
+  /** 'auto': file names say how many copies are wanted. */
+  qtyRule?: 'none' | 'auto';
+  qtyDelimiter?: string;
+  /** Of the quantity among the parts of the name, counted from 1. */
+  qtyPosition?: number;
+  /** Fetch the files of web orders into the hot folder. */
+  autoDownloadPdf?: boolean;
+  /** The output profile; null: none, left out: the product's default. */
+  iccPath?: string | null;
+  iccSha256?: string | null;
+  iccDescription?: string | null;
+  /** The layers that Illustrator gives a confirmed nesting; the fixed one carries the cut lines. */
+  layers?: OutputLayer[];
+}
+
+/** Whole numbers from 0 to 255. */
+export interface Rgb {
+  r: number;
+  g: number;
+  b: number;
+}
+
+export interface OutputLayer {
+  name: string;
+  fixed: boolean;
 }

@@ -18,8 +18,13 @@ import { BaseMediator } from '../../shared/mediator/BaseMediator.ts';
 import type { HandlersOf } from '../../shared/mediator/events.ts';
 import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
 import { LeftMenuMediator } from './controllers/common/LeftMenuMediator.ts';
+import { MainCanvasMediator } from './controllers/common/MainCanvasMediator.ts';
 import { MainTopMenuMediator } from './controllers/common/MainTopMenuMediator.ts';
 import { UpdateMediator } from './controllers/common/UpdateMediator.ts';
+import { NestingInfoMediator } from './controllers/keyring/KeyringInfoMediator.ts';
+import { SettingsMediator } from './controllers/keyring/KeyringSettingsMediator.ts';
+import { ThumbnailMediator } from './controllers/keyring/KeyringThumbMediator.ts';
+import { SheetInfoMediator } from './controllers/sheetNesting/SheetInfoMediator.ts';
 import type { ScreenOptions } from './ScreenMediator.ts';
 import { logFeatureUsage } from './usage.ts';
 
@@ -35,17 +40,17 @@ export type Controllers = {
   keyringNestMediator?: Screen & { showSettingsButton(): void };
   nestMediator?: Screen;
   watchHotFolderMediator?: object;
-  thumbnailMediator?: Screen & DrawnScreen & PartList;
-  mainCanvasMediator?: Screen;
-  nestingInfoMediator?: Screen & { showNestingStatus(): unknown };
-  settingsMediator?: Screen & SettingsWindow;
+  thumbnailMediator: ThumbnailMediator;
+  mainCanvasMediator: MainCanvasMediator;
+  nestingInfoMediator: NestingInfoMediator;
+  settingsMediator: SettingsMediator;
   updateMediator: UpdateMediator;
   stickerSettingsMediator?: Screen & SettingsWindow & { openFreecut(): unknown };
   stickerThumbMediator?: Screen & DrawnScreen & PartList;
   stickerSheetNestMediator?: Screen;
   preprocessThumbMediator?: Screen & DrawnScreen;
   preprocessSettingsMediator?: Screen & SettingsWindow;
-  sheetInfoMediator?: Screen & { showNestingStatus(): unknown };
+  sheetInfoMediator: SheetInfoMediator;
   sheetNestMediator?: Screen;
   sheetNestSettingsMediator?: Screen & SettingsWindow;
   sheetNestThumbMediator?: Screen & DrawnScreen;
@@ -58,7 +63,12 @@ const createControllers = (options: ScreenOptions) =>
   ({
     mainTopMenuMediator: new MainTopMenuMediator(options),
     leftMenuMediator: new LeftMenuMediator(options),
+    thumbnailMediator: new ThumbnailMediator(options),
+    mainCanvasMediator: new MainCanvasMediator(options),
+    nestingInfoMediator: new NestingInfoMediator(options),
+    settingsMediator: new SettingsMediator(options),
     updateMediator: new UpdateMediator(options),
+    sheetInfoMediator: new SheetInfoMediator(options),
   }) satisfies Controllers;
 
 const INIT_ORDER = [

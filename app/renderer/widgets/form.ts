@@ -56,8 +56,10 @@ export function checkBox(id: string, label: string): Markup {
   return html`<label class="check"><input type="checkbox" id="${id}">${label}</label>`;
 }
 
+/** Its id is made of the group's name and the value: `cutMode` and `original` give `cutModeOriginal`. */
 export function radio(name: string, value: string, label: string): Markup {
-  return html`<label class="check"><input type="radio" name="${name}" value="${value}">${label}</label>`;
+  const id = name + value.charAt(0).toUpperCase() + value.slice(1);
+  return html`<label class="check"><input type="radio" id="${id}" name="${name}" value="${value}">${label}</label>`;
 }
 
 /** Several fields or boxes under one another beside one label. */

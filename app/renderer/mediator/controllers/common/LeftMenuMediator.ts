@@ -135,7 +135,8 @@ export class LeftMenuMediator extends ScreenMediator {
   }
 
   #pageOf(category: Category) {
-    const { thumbnailMediator, stickerThumbMediator, preprocessThumbMediator } = this.screens;
+    const { thumbnailMediator, stickerThumbMediator, preprocessThumbMediator, sheetNestThumbMediator } = this.screens;
+    if (category === 'keyring' && config.currentNestSubtab === 'sheet' && !sheetNestThumbMediator) return undefined;
     return { keyring: thumbnailMediator, sticker: stickerThumbMediator, preprocess: preprocessThumbMediator }[category];
   }
 

@@ -1,0 +1,41 @@
+import type { QueuedList } from '../../../../shared/jobs.ts';
+import { t } from '../../../i18nRenderer.ts';
+import { Spinner } from '../../../widgets/Spinner.ts';
+
+/** Without any sign of progress for this long, the window is given back to the user. */
+const DROP_STALL_MS = 120_000;
+
+/** Covers the window from the drop of files until every part has its outline and its thumbnail. */
+export class DropProgress {
+  readonly #spinner: Spinner;
+  #haveOutlines = false;
+  #haveThumbnails = false;
+
+  constructor(onStall: () => void) {
+    this.#spinner = new Spinner({ dot: 'orange', stallMs: DROP_STALL_MS, onStall });
+  }
+
+  start(): void {
+    this.#haveOutlines = false;
+    this.#haveThumbnails = false;
+    this.#spinner.show(t('thumb.pdfPreparing'));
+  }
+
+  /** A part has come one step further. */
+  step(): void {
+    this.#spinner.progress();
+  }
+
+  /** Outlines and thumbnails may be reported complete by one list or by two. */
+  listReceived({ svgConvertComplete, thumbsComplete }: QueuedList): void {
+    if (!this.#spinner.isShown) return;
+    this.step();
+    this.#haveOutlines ||= svgConvertComplete === true;
+    this.#haveThumbnails ||= thumbsComplete === true;
+    if (this.#haveOutlines && this.#haveThumbnails) this.stop();
+  }
+
+  stop(): void {
+    this.#spinner.hide();
+  }
+}

@@ -1,0 +1,246 @@
+import type { HotFolderSetting, NestingOptionsRecord, Rgb, SettingsKey } from '../../../../shared/settingsRecords.ts';
+import { t } from '../../../i18nRenderer.ts';
+import { Dialog } from '../../../widgets/Dialog.ts';
+import { fillFields, readFields } from '../../../widgets/formValues.ts';
+import { html } from '../../../widgets/markup.ts';
+import { showToast } from '../../../widgets/toast.ts';
+import { ScreenMediator } from '../../ScreenMediator.ts';
+import { OutputProfileWidget } from '../common/OutputProfileWidget.ts';
+import { NO_PROFILE } from '../common/profileChoice.ts';
+import { cutProblem, isSameColour, readCutOptions } from './cutOptions.ts';
+import { showDependentFields } from './dependentFields.ts';
+import { NameListEditor } from './NameListEditor.ts';
+import {
+  cutlineNamesOf,
+  formOf,
+  hotFolderRecordOf,
+  layersOf,
+  type NestingForm,
+  nestingRecordOf,
+} from './nestingForm.ts';
+import { SizeChoice } from './SizeChoice.ts';
+import { FIELD_IDS, settingsPages } from './settingsPages.ts';
+
+const CUT_RGB_PRESETS: Readonly<Record<string, Rgb>> = {
+  red: { r: 255, g: 0, b: 0 },
+  blue: { r: 0, g: 0, b: 255 },
+  green: { r: 0, g: 255, b: 0 },
+};
+
+/** Everything that stands in the page while the window exists; a change of language builds all of it anew. */
+interface SettingsWindow {
+  readonly dialog: Dialog;
+  readonly sizes: SizeChoice;
+  readonly profile: OutputProfileWidget;
+  readonly cutlineNames: NameListEditor;
+  readonly outputLayers: NameListEditor;
+}
+
+/** The settings of free-form nesting: folders, sheet, marks, cut lines, layers, and quantities in file names. */
+export class SettingsMediator extends ScreenMediator {
+  #window!: SettingsWindow;
+  /** The options as they were read last: some of their fields are only carried on. */
+  #loaded: NestingOptionsRecord | null = null;
+  /** Counts the reads: an earlier one that answers late fills nothing in. */
+  #latestLoad = 0;
+
+  override init(): void {
+    this.#window = this.#build();
+    this.#show(null, null);
+    void this._loadSettings();
+    void this.#window.profile.refresh(false);
+  }
+
+  /** The window is there at once, with the last values; the saved ones follow. */
+  open(): void {
+    void this._loadSettings();
+    void this.#window.profile.onOpen();
+    this.#window.dialog.open();
+  }
+
+  close(): void {
+    this.#window.dialog.close();
+  }
+
+  _recreateModal(): void {
+    const { dialog, sizes } = this.#window;
+    const wasOpen = dialog.isOpen;
+    dialog.remove();
+    sizes.remove();
+    this.init();
+    if (wasOpen) this.open();
+  }
+
+  async _loadSettings(): Promise<void> {
+    this.#latestLoad += 1;
+    const load = this.#latestLoad;
+    try {
+      const hotFolder = (await window.qk.invoke('settings:load', 'hotfolder')) as HotFolderSetting | null;
+      const options = (await window.qk.invoke('settings:load', 'nesting_options')) as NestingOptionsRecord | null;
+      await this.#window.sizes.addStoredSizes();
+      if (load !== this.#latestLoad) return;
+      this.#loaded = options;
+      this.#show(hotFolder, options);
+    } catch (error) {
+      console.warn('[Nesting settings] The saved settings could not be read:', error);
+    }
+  }
+
+  /** Stores both records and starts the watcher; when something is missing or wrong, it says so and stores nothing. */
+  async _save(): Promise<void> {
+    const form = readFields(FIELD_IDS);
+    if (!this.#isComplete(form)) return;
+    const { profile, cutlineNames, outputLayers } = this.#window;
+    const options = nestingRecordOf(
+      form,
+      { cutlineNames: cutlineNames.rows.map(({ name }) => name), layers: outputLayers.rows },
+      this.#loaded,
+      profile.valuesForSave(this.#loaded),
+      t('settings.layerCutline'),
+    );
+    const { registerMark, registerMark2 } = options;
+    fillFields(FIELD_IDS, { registerMark: String(registerMark), registerMark2: String(registerMark2) });
+    try {
+      await save('hotfolder', hotFolderRecordOf(form));
+      await save('nesting_options', options);
+    } catch (error) {
+      console.error('[Nesting settings] The settings were not saved:', error);
+      notify(t('settings.saveFailed'), 'error');
+      return;
+    }
+    await startWatcher(form.hotFolderPath);
+    this.close();
+    notify(t('settings.saved'));
+    this.parent.notification('HotfolderSettingsSaved', { key: 'hotfolder' });
+    this.tellApplication('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
+  }
+
+  #build(): SettingsWindow {
+    const profile = new OutputProfileWidget({
+      product: 'keyring',
+      idPrefix: 'stgIcc',
+      hint: t('settings.iccHintKeyring'),
+      statusMissing: 'settings.iccStatusMissingKeyring',
+      statusChanged: 'settings.iccStatusChanged',
+      onEmptyChange: showDependentFields,
+    });
+    const dialog = new Dialog({
+      id: 'settingsModal',
+      title: t('settings.title'),
+      body: settingsPages(profile),
+      buttons: html`
+        <button type="button" class="btn" data-close>${t('settings.cancel')}</button>
+        <button type="button" class="btn primary" id="stgSave">${t('settings.save')}</button>`,
+    });
+    profile.bind();
+    const refresh = () => showDependentFields(profile.empty);
+    element('stgCutRgbPreset').addEventListener('change', ({ target }) => {
+      const colour = CUT_RGB_PRESETS[(target as HTMLSelectElement).value];
+      if (colour) fillFields(FIELD_IDS, { cutR: `${colour.r}`, cutG: `${colour.g}`, cutB: `${colour.b}` });
+    });
+    for (const type of ['input', 'change']) dialog.element.addEventListener(type, refresh);
+    element('stgSave').addEventListener('click', () => void this._save());
+    letFolderBeChosen('stgBrowseHotfolder', 'stgHotfolder');
+    letFolderBeChosen('stgBrowseOutput', 'stgOutputPath');
+    return {
+      dialog,
+      profile,
+      sizes: new SizeChoice(() => notify(t('settings.invalidSize'), 'error')),
+      cutlineNames: new NameListEditor(element('stgCutlineList'), {
+        placeholder: t('settings.cutlinePlaceholder'),
+        keepsOne: true,
+      }),
+      outputLayers: new NameListEditor(element('stgOutputLayerList')),
+    };
+  }
+
+  #show(hotFolder: HotFolderSetting | null, options: NestingOptionsRecord | null): void {
+    const { sizes, profile, cutlineNames, outputLayers } = this.#window;
+    const form = formOf(hotFolder, options);
+    fillFields(FIELD_IDS, form);
+    sizes.select(form.width ?? '', form.height ?? '');
+    element<HTMLSelectElement>('stgCutRgbPreset').value = presetOf(readCutOptions(readFields(FIELD_IDS)).rgb);
+    cutlineNames.show(cutlineNamesOf(options).map((name) => ({ name, fixed: false })));
+    const others = ['settings.layerFront', 'settings.layerBack', 'settings.layerWhite'].map((key) => t(key));
+    outputLayers.show(layersOf(options, { cutline: t('settings.layerCutline'), others }));
+    showDependentFields(profile.empty);
+  }
+
+  /** Tells the user what keeps the form from being saved, at the field where it can be mended. */
+  #isComplete(form: NestingForm): boolean {
+    const { dialog, profile } = this.#window;
+    const missing = (['hotFolderPath', 'outputPath'] as const).find((name) => !form[name].trim());
+    if (missing) {
+      notify(t('settings.hotfolderAndOutputRequired'), 'error');
+      dialog.showTab('basic');
+      element(FIELD_IDS[missing]).focus();
+      return false;
+    }
+    const problem = cutProblem(readCutOptions(form));
+    if (problem) {
+      dialog.showTab('cutline');
+      element(FIELD_IDS[problem.field]).focus();
+      showAlert(t(problem.text));
+      return false;
+    }
+    if (form.cutMode === 'qk' && (profile.empty || profile.selectedValue() === NO_PROFILE)) {
+      showAlert(t('settings.iccRequiredForQk'));
+      return false;
+    }
+    return true;
+  }
+}
+
+async function save(key: SettingsKey, record: object): Promise<void> {
+  const { success } = await window.qk.invoke('settings:save', key, record);
+  if (!success) throw new Error(`${key} was refused`);
+}
+
+/** A watcher that runs already keeps its folder until the next start of the application. */
+async function startWatcher(hotFolderPath: string): Promise<void> {
+  try {
+    const { success, error } = await window.qk.invoke('hotfolder:start', { hotFolderPath });
+    if (!success && error !== 'Already running') throw new Error(error);
+  } catch (error) {
+    console.warn('[Nesting settings] The hot folder is not watched:', error);
+  }
+}
+
+function letFolderBeChosen(buttonId: string, fieldId: string): void {
+  element(buttonId).addEventListener('click', async () => {
+    try {
+      const folder = await window.qk.invoke('fs:openDialog');
+      if (folder) element<HTMLInputElement>(fieldId).value = folder;
+    } catch (error) {
+      console.warn('[Nesting settings] No folder could be chosen:', error);
+    }
+  });
+}
+
+function presetOf(colour: Rgb | null): string {
+  const found = Object.entries(CUT_RGB_PRESETS).find(([, preset]) => colour && isSameColour(preset, colour));
+  return found?.[0] ?? 'custom';
+}
+
+function notify(message: string, kind: 'success' | 'error' = 'success'): void {
+  showToast(message, kind, 3000).classList.add('settings-notification');
+}
+
+/** A message above the settings window; it goes by any click outside its box too. */
+function showAlert(message: string): void {
+  const dialog: Dialog = new Dialog({
+    id: 'stgAlertPopup',
+    title: t('settings.title'),
+    body: html`${message}`,
+    buttons: html`<button type="button" class="btn primary" data-close>${t('settings.confirm')}</button>`,
+    small: true,
+    layer: '--z-alert',
+    closesOutside: true,
+    onClose: () => dialog.remove(),
+  });
+  dialog.open();
+}
+
+function element<E extends HTMLElement = HTMLElement>(id: string): E {
+  return document.getElementById(id) as E;
+}

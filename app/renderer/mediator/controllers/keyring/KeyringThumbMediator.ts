@@ -1,0 +1,276 @@
+import type { QueuedList, QueuedPartRow } from '../../../../shared/jobs.ts';
+import { config } from '../../../../shared/mediator/Config.ts';
+import type { Notifications } from '../../../../shared/mediator/events.ts';
+import { type GroupedItems, groupItems, type NestItem } from '../../../../shared/nest/groupedItems.ts';
+import type { NestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
+import { t } from '../../../i18nRenderer.ts';
+import { joinPath } from '../../../paths.ts';
+import { confirm } from '../../../widgets/confirm.ts';
+import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
+import { html } from '../../../widgets/markup.ts';
+import { showToast } from '../../../widgets/toast.ts';
+import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
+import type { PartList, PartQueueEntry } from '../../AppMediator.ts';
+import { ScreenMediator } from '../../ScreenMediator.ts';
+import { DropProgress } from './DropProgress.ts';
+import { type QuantityRule, quantityRuleOf } from './fileNameQuantity.ts';
+import { PartListView } from './PartListView.ts';
+import { entryOf, sortEntries } from './partEntries.ts';
+import { addNestLayoutStyles, headerCount, partListPage } from './partListPage.ts';
+import { partRow } from './partRow.ts';
+
+/** The free-form nesting screen: the parts in the keyring hot folder, and how many copies of each are wanted. */
+export class ThumbnailMediator extends ScreenMediator implements PartList {
+  readonly itemDataMap = new Map<string, PartQueueEntry>();
+
+  readonly #drop = new DropProgress(() => {
+    this._showDropToast(t('thumb.dropTimeout'), 'error');
+    this.#askForList();
+  });
+  readonly #reportedFailures = new Set<string>();
+  #view: PartListView | undefined;
+  /** Counts the lists received: only the newest one is drawn. */
+  #latestList = 0;
+
+  override init(): void {
+    this.renderNestLayout();
+    this.#askForList();
+  }
+
+  /** Draws the page anew; its list is empty until the parts arrive. */
+  renderNestLayout(): void {
+    const content = document.querySelector('.content-body');
+    if (!content) return;
+    addNestLayoutStyles();
+    content.innerHTML = partListPage().text;
+    if (config.currentNestSubtab === 'sheet') this.#handOverToSheets();
+    else this.#bindPage();
+  }
+
+  getGroupedItems(): GroupedItems {
+    const items = [...this.itemDataMap].map(
+      ([uuid, { quantity, folderPath, fileName }]): NestItem => ({ uuid, quantity, folderPath, fileName }),
+    );
+    return groupItems(items);
+  }
+
+  getAllItems(): Pick<NestItem, 'uuid' | 'quantity'>[] {
+    return [...this.itemDataMap]
+      .filter(([, { quantity }]) => quantity > 0)
+      .map(([uuid, { quantity }]) => ({ uuid, quantity }));
+  }
+
+  _showDropToast(message: string, kind: 'success' | 'error' = 'success', ms = kind === 'error' ? 5000 : 2500): void {
+    showToast(message, kind, ms);
+  }
+
+  // ---- The list ------------------------------------------------------------------------------
+
+  async respondToReceiveQueuedList(list: QueuedList): Promise<void> {
+    if (!element('nestThumbsList')) return; // Another screen is shown.
+    this.#latestList += 1;
+    const received = this.#latestList;
+    this.#drop.listReceived(list);
+    const rule = await loadQuantityRule();
+    if (received === this.#latestList) this.#drawList(list.queuedFolders ?? [], rule);
+  }
+
+  respondToCompleteSvgToFlatten(): void {
+    this.#askForList();
+  }
+
+  /** Parts that are placed in full go; of the others the remaining copies stay, and nobody changes their number. */
+  respondToNestingRecordSaved({ fullyNested, partiallyNested }: Notifications['NestingRecordSaved']): void {
+    for (const { uuid } of fullyNested) this.itemDataMap.delete(uuid);
+    for (const { uuid, remaining } of partiallyNested) {
+      const entry = this.itemDataMap.get(uuid);
+      if (entry) this.itemDataMap.set(uuid, { ...entry, quantity: remaining, locked: true });
+    }
+    this.#askForList();
+  }
+
+  respondToLanguageChanged(): void {
+    this.#askForList();
+  }
+
+  #askForList(): void {
+    this.tellApplication('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
+  }
+
+  #drawList(parts: readonly QueuedPartRow[], rule: QuantityRule): void {
+    const count = element('nestThumbsCount');
+    if (!this.#view || !count) return;
+    const rows = parts.map((part) => {
+      const entry = entryOf(part, this.itemDataMap.get(part.job_id), rule);
+      this.itemDataMap.set(part.job_id, entry);
+      if (entry.failed) this.#reportFailure(part);
+      return partRow(part, entry);
+    });
+    this.#view.draw(
+      rows.length > 0
+        ? rows
+        : [html`<div class="empty"><i class="ic ic-filein l"></i><span>${t('thumb.emptyHint')}</span></div>`],
+    );
+
+    const waiting = parts.filter(({ verify_status }) => verify_status !== 'fail');
+    const processing = waiting.filter(({ ready }) => ready === false).length;
+    const failed = parts.length - waiting.length;
+    count.innerHTML = headerCount({ waiting: waiting.length, processing, failed }).text;
+  }
+
+  #reportFailure({ job_id, file_name = '', fail_reason = '', origin = '' }: QueuedPartRow): void {
+    if (this.#reportedFailures.has(job_id)) return;
+    this.#reportedFailures.add(job_id);
+    const ext = file_name.split('.').at(-1)?.toLowerCase();
+    window.logFeatureUsage('convert_fail', { detail: { file: file_name, ext, reason: fail_reason, origin } });
+  }
+
+  #changeQuantity(uuid: string, quantity: number): void {
+    const entry = this.itemDataMap.get(uuid);
+    if (entry && !entry.locked) entry.quantity = quantity;
+  }
+
+  #openPart(uuid: string): void {
+    const entry = this.itemDataMap.get(uuid);
+    if (!entry) return;
+    const pdfPath = joinPath(entry.folderPath, 'original.pdf');
+    this.notification('THUMBNAIL.CLICKED', { pdfPath, originalName: entry.fileName });
+  }
+
+  async #deleteParts(uuids: readonly string[]): Promise<void> {
+    const count = uuids.length;
+    const isConfirmed = await confirm({
+      id: 'deleteConfirmOverlay',
+      message: count === 1 ? t('thumb.deleteConfirmSingle') : t('thumb.deleteConfirmMulti', { count }),
+      yes: t('thumb.deleteYes'),
+      no: t('thumb.deleteNo'),
+      yesId: 'deleteConfirmYes',
+      noId: 'deleteConfirmNo',
+      danger: true,
+    });
+    if (!isConfirmed) return;
+    for (const uuid of uuids) await this.#deletePart(uuid);
+    const selectAll = element<HTMLInputElement>('keyringSelectAll');
+    if (selectAll) selectAll.checked = false;
+    this.#askForList();
+  }
+
+  async #deletePart(uuid: string): Promise<void> {
+    try {
+      const userData = await window.qk.invoke('fs:getUserDataPath');
+      await window.qk.invoke('fs:rmDir', joinPath(userData, 'hotfolder', 'queued', uuid));
+      this.itemDataMap.delete(uuid);
+    } catch (error) {
+      console.error(`[Part list] ${uuid} was not deleted:`, error);
+    }
+  }
+
+  // ---- The page ------------------------------------------------------------------------------
+
+  #bindPage(): void {
+    const list = element('nestThumbsList')!;
+    const view = new PartListView(list, {
+      quantityChanged: (uuid, quantity) => this.#changeQuantity(uuid, quantity),
+      opened: (uuid) => this.#openPart(uuid),
+      deleteAsked: (uuid) => void this.#deleteParts([uuid]),
+      moved: (uuids) => sortEntries(this.itemDataMap, uuids),
+      left: () => element('keyringSelectAll')?.focus(),
+    });
+    this.#view = view;
+    element('keyringSelectAll')!.addEventListener('change', ({ target }) =>
+      view.tickAll((target as HTMLInputElement).checked),
+    );
+    element('keyringImportFiles')!.addEventListener('click', () => {
+      window.logFeatureUsage('load');
+      void this.#importFiles();
+    });
+    element('keyringDeleteSelected')!.addEventListener('click', () => {
+      const { ticked } = view;
+      if (ticked.length === 0) return;
+      window.logFeatureUsage('delete', { item_count: ticked.length });
+      void this.#deleteParts(ticked);
+    });
+    takeDroppedFiles(list, {
+      message: () => t('thumb.pdfDropOverlay'),
+      accepts: isPdf,
+      onFiles: (paths) => {
+        if (paths.length > 0) void this.#takeIn(paths);
+        else this._showDropToast(t('thumb.pdfOnlyDrop'), 'error');
+      },
+    });
+    bindWorkspaceTabs();
+  }
+
+  #handOverToSheets(): void {
+    this.#view = undefined;
+    this.screens.sheetNestThumbMediator?.renderNestLayout();
+    const [title, start, settings] = [element('pageTitle'), element('startNesting'), element('settingsBtn')];
+    if (title) title.textContent = t('header.pageTitle.sheetNesting') || '판재 네스팅';
+    start?.classList.add('hidden');
+    if (settings) settings.textContent = t('header.settingsSheet');
+  }
+
+  // ---- New files -----------------------------------------------------------------------------
+
+  async #importFiles(): Promise<void> {
+    try {
+      const paths = await window.qk.invoke('fs:openPdfDialog');
+      if (paths.length > 0) await this.#takeIn(paths);
+    } catch (error) {
+      console.error('[Part list] No files could be chosen:', error);
+      this._showDropToast(t('thumb.fileCopyError'), 'error');
+    }
+  }
+
+  /** Has the files copied into the hot folder. The cover stays until they have become parts. */
+  async #takeIn(paths: string[]): Promise<void> {
+    this.#drop.start();
+    try {
+      const answer = await window.qk.invoke('hotfolder:dropFiles', paths);
+      const copied = answer.success ? answer.results.filter(({ success }) => success).length : 0;
+      if (copied > 0) return this._showDropToast(t('thumb.filesAdded', { count: copied }));
+      this.#failDrop((!answer.success && answer.error) || t('thumb.fileCopyFailed'));
+    } catch (error) {
+      console.error('[Part list] The files could not be copied:', error);
+      this.#failDrop(t('thumb.fileCopyError'));
+    }
+  }
+
+  #failDrop(message: string): void {
+    this.#drop.stop();
+    this._showDropToast(message, 'error');
+  }
+
+  respondToGetQueued(): void {
+    this.#drop.step();
+  }
+
+  respondToCompletePdfToSvg(): void {
+    this.#drop.step();
+  }
+
+  respondToCompletePdfToPng(): void {
+    this.#drop.step();
+  }
+
+  respondToUpdateJobVerifyStatus(): void {
+    this.#drop.step();
+  }
+
+  respondToPdfToSvgError({ error }: Notifications['PdfToSvgError']): void {
+    this.#failDrop(error || 'PDF→SVG 변환 중 오류가 발생했습니다.');
+  }
+}
+
+async function loadQuantityRule(): Promise<QuantityRule> {
+  try {
+    return quantityRuleOf((await window.qk.invoke('settings:load', 'nesting_options')) as NestingOptionsRecord | null);
+  } catch (error) {
+    console.warn('[Part list] The quantity rule could not be read:', error);
+    return quantityRuleOf(null);
+  }
+}
+
+function element<E extends HTMLElement = HTMLElement>(id: string): E | null {
+  return document.getElementById(id) as E | null;
+}

@@ -1,0 +1,28 @@
+import { t } from '../../../i18nRenderer.ts';
+
+const KEYS = new Map([
+  ['ERR_PDF_NOT_FOUND', 'thumb.failPdfNotFound'],
+  ['ERR_INVALID_PAGE_SIZE', 'thumb.failInvalidPageSize'],
+  ['ERR_NO_PATH_IN_LAYER', 'thumb.failNoPathInLayer'],
+  ['ERR_CONVERSION_FAILED_IN_LAYER', 'thumb.failConversionFailedInLayer'],
+  ['ERR_NO_PATHS', 'thumb.failNoPaths'],
+  ['ERR_NO_CLOSED_CURVE', 'thumb.failNoClosedCurve'],
+  ['ERR_CUTLINE_NOT_FOUND', 'thumb.failCutlineNotFound'],
+  ['ERR_NO_VALID_PATHS', 'thumb.failNoValidPaths'],
+  ['ERR_CUTLINE_MISMATCH', 'thumb.failCutlineMismatch'],
+  // Older databases hold these texts.
+  ['칼선불일치', 'thumb.failCutlineMismatch'],
+  ['칼선 불일치', 'thumb.failCutlineMismatch'],
+  ['변환 실패', 'thumb.failDefault'],
+  ['PDF 변환 실패', 'thumb.failDefault'],
+]);
+
+/** Why a part could not be prepared: a code, perhaps with a layer or a size behind a "|", or a text that says it all. */
+export function translateFailReason(reason: string | undefined): string {
+  if (!reason) return t('thumb.failDefault');
+  const [code = '', parameter = ''] = reason.split('|');
+  const key = KEYS.get(code);
+  if (key) return t(key, { layers: parameter, size: parameter });
+  const [, layers] = /^레이어 '(.*)'에서 경로 없음$/s.exec(reason) ?? [];
+  return layers === undefined ? reason : t('thumb.failNoPathInLayer', { layers });
+}

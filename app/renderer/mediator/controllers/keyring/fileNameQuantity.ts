@@ -1,0 +1,26 @@
+import type { NestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
+import { wholeNumber } from '../../../widgets/quantity.ts';
+
+/** Where a file name says how many copies are wanted, as in `20250227_4224_50_1_name.pdf`. */
+export interface QuantityRule {
+  readonly isOn: boolean;
+  readonly delimiter: string;
+  /** Counted from 1. */
+  readonly position: number;
+}
+
+export function quantityRuleOf(record: NestingOptionsRecord | null): QuantityRule {
+  const { qtyRule, qtyDelimiter, qtyPosition } = record ?? {};
+  return { isOn: qtyRule === 'auto', delimiter: qtyDelimiter || '_', position: Number(qtyPosition) || 4 };
+}
+
+/** The parts of the name without its extension. */
+export function fieldsOf(fileName: string, delimiter: string): string[] {
+  return fileName.replace(/\.[^.]+$/, '').split(delimiter);
+}
+
+/** 1 when the name says nothing that makes sense. */
+export function quantityFromFileName(fileName: string, { delimiter, position }: QuantityRule): number {
+  const field = fieldsOf(fileName, delimiter)[position - 1] ?? '';
+  return Math.max(1, wholeNumber(field) ?? 1);
+}

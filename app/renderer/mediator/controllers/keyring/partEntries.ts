@@ -1,0 +1,28 @@
+import type { QueuedPartRow } from '../../../../shared/jobs.ts';
+import type { PartQueueEntry } from '../../AppMediator.ts';
+import { type QuantityRule, quantityFromFileName } from './fileNameQuantity.ts';
+
+/** What the window remembers of a part that came in a new list; `known` is what it remembered before. */
+export function entryOf(part: QueuedPartRow, known: PartQueueEntry | undefined, rule: QuantityRule): PartQueueEntry {
+  const { folder_path: folderPath, file_name: fileName } = part;
+  if (part.verify_status === 'fail') return { quantity: 0, folderPath, fileName, ready: false, failed: true };
+  if (known?.locked) return known;
+  const isNew = !known || (known.failed && known.quantity <= 0);
+  const quantity = isNew ? initialQuantity(part, rule) : known.quantity;
+  return { quantity, folderPath, fileName, ready: part.ready !== false, failed: false };
+}
+
+function initialQuantity({ origin, qty, file_name }: QueuedPartRow, rule: QuantityRule): number {
+  if (origin === 'web' && qty > 0) return qty;
+  return rule.isOn ? quantityFromFileName(file_name, rule) : 1;
+}
+
+/** Puts the entries of these parts first, in this order; the others follow as they were. */
+export function sortEntries<Entry>(entries: Map<string, Entry>, uuids: readonly string[]): void {
+  const before = new Map(entries);
+  entries.clear();
+  for (const uuid of [...uuids, ...before.keys()]) {
+    const entry = before.get(uuid);
+    if (entry) entries.set(uuid, entry);
+  }
+}

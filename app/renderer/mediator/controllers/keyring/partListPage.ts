@@ -1,0 +1,59 @@
+import { t } from '../../../i18nRenderer.ts';
+import { logo } from '../../../widgets/logo.ts';
+import { build, html, Markup } from '../../../widgets/markup.ts';
+
+const STYLES = new Markup(`
+  <style id="nest-layout-styles">
+    .stage > .logo { width: 160px; height: 160px; opacity: 0.06; }
+    .list:has(> .empty) { display: grid; place-items: center; }
+    .dropping > .empty { visibility: hidden; }
+    .list-head .ring { display: inline-block; margin-right: 6px; vertical-align: -2px; }
+    .stage-head .caption { color: var(--accent-text); font: var(--t-small); }
+  </style>`);
+
+/** What a screen with a part list and a preview needs beyond the common components. */
+export function addNestLayoutStyles(): void {
+  if (!document.getElementById('nest-layout-styles')) document.head.append(build(STYLES));
+}
+
+/** The waiting parts on the left; on the right what the tabs show of them. Its texts follow a change of language. */
+export function partListPage(): Markup {
+  return html`
+    <div class="split" id="nestSubtabContent">
+      <section>
+        <div class="list-head" id="nestThumbsHeader">
+          <label class="check"><input type="checkbox" id="keyringSelectAll">${text('thumb.selectAll')}</label>
+          <span class="count" id="nestThumbsCount">${headerCount({ waiting: 0 })}</span>
+          <span class="acts">
+            <button type="button" class="btn sm" id="keyringImportFiles" data-i18n="thumb.import">${t('thumb.import')}</button>
+            <button type="button" class="btn sm" id="keyringDeleteSelected" data-i18n="thumb.delete">${t('thumb.delete')}</button>
+          </span>
+        </div>
+        <div class="list" id="nestThumbsList"><p class="hint">${t('thumb.keyringPathHint')}</p></div>
+      </section>
+      <section id="nestWorkspace">
+        <div class="workspace-tabs">
+          <button type="button" class="workspace-tab active" data-tab="pdfPreview" data-i18n="thumb.pdfPreview">${t('thumb.pdfPreview')}</button>
+          <button type="button" class="workspace-tab" data-tab="nestingInfo" data-i18n="thumb.nestingInfo">${t('thumb.nestingInfo')}</button>
+        </div>
+        <div class="workspace-tab-content active" data-tab="pdfPreview" id="tabPdfPreview"><div class="stage">${logo}</div></div>
+        <div class="workspace-tab-content" data-tab="nestingInfo" id="tabNestingInfo"></div>
+      </section>
+    </div>`;
+}
+
+export interface PartCounts {
+  readonly waiting: number;
+  readonly processing?: number;
+  readonly failed?: number;
+}
+
+export function headerCount({ waiting, processing = 0, failed = 0 }: PartCounts): Markup {
+  return html`${processing > 0 && html`<i class="ring"></i>`}${t('thumb.waiting')}: <b>${waiting}</b>${
+    failed > 0 && html`&nbsp;&nbsp;${t('thumb.failed')}: <b class="bad">${failed}</b>`
+  }`;
+}
+
+function text(key: string): Markup {
+  return html`<span data-i18n="${key}">${t(key)}</span>`;
+}
