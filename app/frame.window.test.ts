@@ -58,6 +58,32 @@ it('goes from screen to screen, and folds the menu away', async () => {
   await click('#toggleSidebar');
 });
 
+it('shows the buttons of the screen, and sends the user to the folder setting that it lacks', async () => {
+  const buttons = `['startNesting', 'settingsBtn', 'illuStatus'].map((id) => document.getElementById(id).checkVisibility())`;
+  expect(await run(buttons)).toEqual([false, false, false]); // a menu item without a screen
+  await click('[data-menu=keyring-irregular]');
+  await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(true), soon);
+  expect(await run(buttons)).toEqual([true, true, true]);
+  expect(await text('#hotfolderGuideSub')).toBe('Set the hot folder and output path in Free-form Nesting settings.');
+  await click('#hotfolderGuideOpen');
+  await vi.waitFor(async () => expect(await isShown('#settingsModal')).toBe(true), soon);
+  await run(`document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))`);
+  expect(await isShown('#settingsModal')).toBe(false);
+
+  // Its settings are read when the user has gone on: the card must not come back.
+  await run(`for (const menu of ['preprocess', 'keyring-irregular', 'customer-intake'])
+    document.querySelector('[data-menu=' + menu + ']').click()`);
+  await run(`qk.invoke('settings:load', 'hotfolder')`);
+  expect(await isShown('#hotfolderGuide')).toBe(false);
+
+  await click('[data-menu=keyring-irregular]');
+  await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(true), soon);
+  const hotFolderPath = JSON.stringify(join(application.userDataDir, 'hot'));
+  await run(`qk.invoke('settings:save', 'hotfolder', { hotFolderPath: ${hotFolderPath} })`);
+  await run(`qk.notify('HotfolderSettingsSaved')`);
+  await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(false), soon);
+});
+
 it('shows the links in the header, the account menu, and a login that cannot start', async () => {
   await run(`qk.notify('ILLUSTRATOR.STATUS_CHANGED', { connected: true })`);
   await shows('#illuStatus', 'Illustrator Connected');
