@@ -13,7 +13,10 @@ const ARC_STEP = Math.PI / 16;
 
 const cycles = new Cycles();
 
-/** A region grown by `distance` on all sides. Outer rings have positive area, holes negative; holes can close. */
+/**
+ * A region grown by `distance` on all sides, or shrunk (with 'miter') if that is negative. Outer rings have positive
+ * area, holes negative; holes can close.
+ */
 export function grownRings(rings: Ring[], distance: number, join: Join): Ring[] {
   if (distance === 0) return rings;
   const raised = rings.map((ring) => raisedRing(ring, distance, join));
@@ -36,7 +39,8 @@ function raisedRing(ring: Ring, distance: number, join: Join): Ring {
     const cosine = dx * after.dx + dy * after.dy;
     const angle = Math.atan2(sine, cosine);
     if (angle >= 0) {
-      const steps = join === 'miter' ? (cosine >= -0.5 ? 1 : 2) : Math.max(1, Math.ceil(angle / ARC_STEP));
+      const steps =
+        join === 'miter' ? (cosine >= -0.5 || distance < 0 ? 1 : 2) : Math.max(1, Math.ceil(angle / ARC_STEP));
       const reach = distance / Math.cos(angle / steps / 2);
       for (let step = 0; step < steps; step++) {
         const turn = (angle * (step + 0.5)) / steps;

@@ -99,5 +99,15 @@ test('plain cases come out to the digit', () => {
   expect(summary(calculateIFP({ A: sheet, B: rectangle(0, 0, 10, 20) }))).toEqual([1, 4, 0, 0, 90, 30]);
   expect(summary(calculateIFP({ A: sheet, B: rectangle(0, 0, 10, 50) }))).toEqual([1, 4, 0, 0, 90, 0]);
   expect(calculateIFP({ A: sheet, B: rectangle(0, 0, 10, 50.01) })).toEqual([]);
+  // An outline that crosses itself counts as all that it encloses: here two triangles, tip to tip.
+  const hourglass = [
+    { x: 0, y: 0 },
+    { x: 10, y: 10 },
+    { x: 0, y: 10 },
+    { x: 10, y: 0 },
+  ];
+  const around = calculateNFP({ A: hourglass, B: rectangle(0, 0, 1, 1) });
+  const overlaps = [2, 8, 5].map((y, i) => inRegions(around, { x: i === 2 ? 1 : 4.5, y }));
+  expect(overlaps).toEqual([true, true, false]);
   expect(() => calculateNFP({ A: square.slice(2), B: square })).toThrow('Polygon A needs at least 3 points, got 2');
 });

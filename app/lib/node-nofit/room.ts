@@ -2,7 +2,7 @@ import { type Barrier, Gaps } from './barrier.ts';
 import { MARGIN } from './bin.ts';
 import { type Core, coresCover, covered } from './core.ts';
 import { CornerSearch, DEPTH, SAME_X } from './corners.ts';
-import { coreOfShape, noFitOf, type Placed, type Shape, widenedCore } from './shapes.ts';
+import { coreOfShape, type Placed, roughNoFitOf, type Shape, widenedCore } from './shapes.ts';
 
 /** Rows looked at together before they are looked at one by one. */
 const ROWS_AT_ONCE = 16;
@@ -78,7 +78,7 @@ export class Room {
     private readonly bin: Bin,
     obstacles: Obstacle[],
     range: Range,
-    { ease = 0, noFit = ({ shape, distance }) => noFitOf(shape, part, distance + MARGIN) }: RoomOptions = {},
+    { ease = 0, noFit = ({ shape, distance }) => roughNoFitOf(shape, part, distance + MARGIN) }: RoomOptions = {},
   ) {
     this.noFit = noFit;
     this.gaps = new Gaps(ease);

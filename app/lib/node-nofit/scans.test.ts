@@ -90,3 +90,26 @@ test('a scan finds what trying every position finds, or better, and keeps all di
   expect(seen.found).toBeGreaterThan(150);
   expect(seen.full).toBeGreaterThan(20);
 });
+
+test('outlines of hundreds of points keep the padding too, and lose next to nothing of the room', () => {
+  const flower = (petals: number): Point[] =>
+    Array.from({ length: 240 }, (_, i) => {
+      const angle = (i / 240) * 2 * Math.PI;
+      const radius = 5 + Math.cos(petals * angle);
+      return { x: radius * Math.cos(angle), y: radius * Math.sin(angle) };
+    });
+  const placed: Point[][] = [];
+  const bin = rectangle(0, 0, 50, 40);
+  const config = { scanStep: 0.2, padding: 0.5, rotations: [0, 30], startX: 0, maxX: 50, startY: 0, maxY: 40 };
+  for (let i = 0; i < 16; i++) {
+    const part = flower(3 + (i % 4));
+    const answer = findBestPositionXPriority({ part, bin, exclusions: [], placed, config });
+    if (!answer.valid) continue;
+    const outline = standing(part, answer.x, answer.y, answer.rotation);
+    const gaps = placed.map((other) => distance(outline, other, 1));
+    expect(Math.min(1, ...gaps)).toBeGreaterThanOrEqual(0.5);
+    if (placed.length > 0) expect(Math.min(...gaps)).toBeLessThan(0.52);
+    placed.push(outline);
+  }
+  expect(placed.length).toBeGreaterThan(8);
+});

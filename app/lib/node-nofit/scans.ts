@@ -1,6 +1,6 @@
-import { binFor } from './bin.ts';
+import { binFor, MARGIN } from './bin.ts';
 import { type Obstacle, obstacle, type Range, Room, type Spot } from './room.ts';
-import { forgetWhenFull, placedShape } from './shapes.ts';
+import { forgetWhenFull, noFitOf, placedShape, type Shape } from './shapes.ts';
 import type { Point, Polygon } from './types.ts';
 
 export interface Scene {
@@ -138,7 +138,9 @@ export function search(scene: Scene, config: ScanConfig, range: Range, options: 
   let rotation = 0;
   for (const turn of config.rotations) {
     const part = placedShape(scene.part, turn).shape;
-    const room = new Room(part, binFor(part, bin, snug), obstacles, range, { ease });
+    // Where neighbours may stand at exactly the padding, simplified outlines would hold the part.
+    const noFit = ease ? exactNoFit(part) : undefined;
+    const room = new Room(part, binFor(part, bin, snug), obstacles, range, { ease, noFit });
     const spot = room.topmost(config.scanStep, { better: best, aim, deadline });
     if (spot) {
       best = spot;
@@ -147,4 +149,8 @@ export function search(scene: Scene, config: ScanConfig, range: Range, options: 
   }
   if (!best || performance.now() > deadline) return { valid: false, x: 0, y: 0, rotation: 0 };
   return { valid: true, x: best.x, y: best.y, rotation };
+}
+
+function exactNoFit(part: Shape) {
+  return ({ shape, distance }: Obstacle) => noFitOf(shape, part, distance + MARGIN);
 }

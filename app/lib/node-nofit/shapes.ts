@@ -1,7 +1,9 @@
 import { Barrier } from './barrier.ts';
 import { type Core, coreOf, widened } from './core.ts';
+import { grownRings } from './grow.ts';
 import { grownOutline, innerFitRings, noFitRings, type Outline, outlineOf } from './nofit.ts';
-import type { Ring } from './ring.ts';
+import { boxOf, type Ring } from './ring.ts';
+import { simplified } from './simpler.ts';
 import type { Point } from './types.ts';
 
 /**
@@ -14,6 +16,8 @@ export interface Shape {
   width: number;
   height: number;
   outline?: Outline;
+  /** The same with fewer points, and how far it may be off. */
+  simpler?: { shape: Shape; excess: number };
   core?: Core | null;
   cores: Map<number, Core | null>;
   grown: Map<number, Outline>;
@@ -35,6 +39,9 @@ export interface Placed {
  */
 const GRID = 2 ** 26;
 const OFF_GRID = Math.SQRT2 - 1;
+/** Outlines with more points than this are simplified where that does no harm, by up to 0.01 mm. */
+const MANY_POINTS = 80;
+const ROUGHNESS = 0.003;
 /** The most that kept no-fit polygons may take: about a quarter of a gigabyte. */
 const MOST_KEPT_NUMBERS = 32_000_000;
 
@@ -90,6 +97,7 @@ function isUnchanged({ length, first, middle, last }: Recognised, points: readon
 
 function measured(points: readonly Point[], turn: number): Placed {
   const n = points.length;
+  if (n < 3) throw new Error(`An outline needs at least 3 points, got ${n}`);
   if (cut.length < n * 2) cut = new Float64Array(n * 4);
   const cos = turn === 0 ? 1 : Math.cos((turn * Math.PI) / 180);
   const sin = turn === 0 ? 0 : Math.sin((turn * Math.PI) / 180);
@@ -117,25 +125,23 @@ function measured(points: readonly Point[], turn: number): Placed {
     hash = Math.imul(hash ^ x, 0x01000193);
     hash = Math.imul(hash ^ y, 0x01000193) ^ (hash >>> 15);
   }
-  return { shape: shapeOf(n * 2, hash, maxX - minX, maxY - minY), x: minX, y: minY };
+  return { shape: shapeOf(n * 2, hash), x: minX, y: minY };
 }
 
-function shapeOf(length: number, hash: number, width: number, height: number): Shape {
+function shapeOf(length: number, hash: number): Shape {
   const alike = known.get(hash);
   const found = alike?.find(({ ring }) => ring.length === length && isCut(ring));
   if (found) return found;
-  const shape: Shape = {
-    ring: cut.slice(0, length).map((value) => value / GRID),
-    width,
-    height,
-    cores: new Map(),
-    grown: new Map(),
-    noFits: new Map(),
-    innerFits: new Map(),
-  };
+  const shape = shapeFrom(cut.slice(0, length).map((value) => value / GRID));
   if (alike) alike.push(shape);
   else known.set(hash, [shape]);
   return shape;
+}
+
+function shapeFrom(ring: Ring): Shape {
+  const { maxX: width, maxY: height } = boxOf(ring);
+  const stores = { cores: new Map(), grown: new Map(), noFits: new Map(), innerFits: new Map() };
+  return { ring, width, height, ...stores };
 }
 
 function isCut(ring: Ring): boolean {
@@ -146,6 +152,25 @@ function isCut(ring: Ring): boolean {
 /** Where the upper left corner of `part`, relative to that of `obstacle`, comes closer than `distance` to it. */
 export function noFitOf(obstacle: Shape, part: Shape, distance: number): Barrier | null {
   return kept(part.noFits, distance, obstacle, () => noFitRings(outline(obstacle), grown(part, distance)));
+}
+
+/**
+ * The same from simpler outlines if these have many points. It may bar a little more, never less, and takes a tenth of
+ * the time.
+ */
+export function roughNoFitOf(obstacle: Shape, part: Shape, distance: number): Barrier | null {
+  const fixed = simpler(obstacle);
+  const moving = simpler(part);
+  return noFitOf(fixed.shape, moving.shape, distance + fixed.excess + moving.excess);
+}
+
+function simpler(shape: Shape): { shape: Shape; excess: number } {
+  if (!shape.simpler) {
+    const ring = shape.ring.length > MANY_POINTS * 2 ? simplified(shape.ring, ROUGHNESS) : shape.ring;
+    const worthwhile = ring.length < shape.ring.length * 0.7;
+    shape.simpler = worthwhile ? { shape: shapeFrom(ring), excess: ROUGHNESS } : { shape, excess: 0 };
+  }
+  return shape.simpler;
 }
 
 /**
@@ -195,8 +220,10 @@ export function isRectangle({ ring, width, height }: Shape): boolean {
 
 export function coreOfShape(shape: Shape): Core | null {
   if (shape.core === undefined) {
-    const [piece] = outline(shape).pieces;
-    shape.core = piece && piece.holes.length === 0 ? coreOf(piece.outer.ring) : null;
+    const { shape: plain, excess } = simpler(shape);
+    const [piece, ...others] = outline(plain).pieces;
+    const rings = piece && grownRings([piece.outer.ring], -excess, 'miter');
+    shape.core = rings?.length === 1 && !piece!.holes.length && !others.length ? coreOf(rings[0]!) : null;
   }
   return shape.core;
 }
