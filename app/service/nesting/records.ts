@@ -1,5 +1,6 @@
 import type { BinPolygon, Polygon } from '../../shared/geometry/polygon.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
+import type { PlacedPart } from '../../shared/nest/nestingResult.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import type { RowPlacementOptions } from '../grid/GridPlacement.ts';
 import type { SheetBounds } from '../grid/rowRecords.ts';
@@ -11,6 +12,8 @@ import type { PlacementBase } from '../placement/PlacementBase.ts';
 import type { OutlinedPlacement, PlacementPath, PlacementResult } from '../placement/records.ts';
 import type { SvgService } from '../svg/SvgService.ts';
 import type { UnplacedParts } from './UnplacedParts.ts';
+
+export type { PlacedPart };
 
 /**
  * What the group loop and the placers of a group hand each other. Coordinates are nesting units on the sheet, areas
@@ -24,23 +27,6 @@ export interface PolygonInstance {
   /** Turned by `rotation` already, its first point at the origin. Every copy has a list of its own. */
   polygon: Polygon;
   rotation: number;
-}
-
-/** A copy in its place: every point of `polygon` plus x and y. */
-export interface PlacedPart {
-  x: number;
-  y: number;
-  /** Turned by `rotation` already, in the part's own frame. */
-  polygon: Polygon;
-  /** The whole turn since the part's file; 360 and more occur. */
-  rotation: number;
-  uuid: string;
-  /** The copy's number in what the placer was given: `id` from the row, remnant and small-bin placers. */
-  id?: number;
-  index?: number;
-  source?: string;
-  /** The scan that tries single positions found it. */
-  _source?: 'GridScan';
 }
 
 /** What a placer made of one group. Which of the optional fields are there depends on the placer. */

@@ -6,6 +6,8 @@ import type { NestingSheetRow } from '../channels.ts';
 import type { GridPlacementAnswer, GridPlacementOrder, NfpPair, NoFit, NoFitAnswer } from '../geometry/nofit.ts';
 import type { JobsProgress } from '../intake/jobsProgress.ts';
 import type { JobRow, QueuedList, SheetJobRow, VerifyStatus, WatcherJobEvent } from '../jobs.ts';
+import type { GroupedItems, NestItem } from '../nest/groupedItems.ts';
+import type { DeliveredNesting, NestingConfirmation, NestingResult } from '../nest/nestingResult.ts';
 import type { HotFolderSetting, SettingsKey } from '../settingsRecords.ts';
 import type { NestOptions } from './defaultOptions.ts';
 import type { EventKey, NamesByKey } from './eventNames.ts';
@@ -17,6 +19,20 @@ export interface Notifications {
   // Settings
   NestSettingsChanged: undefined;
   SwitchNestingConfig: { productType?: string } | undefined;
+
+  // Nesting jobs
+  StartNesting: NestingOrder;
+  /** The running job ends before its next group. */
+  StopNesting: undefined;
+  NestingProgress: NestingProgress;
+  NestingComplete: NestingResult;
+  /** A start that was refused, a job that failed, or a confirmation without files. */
+  NestingError: { jobId: string; error: string; userMessage?: string };
+  KillThumbProcess: Record<string, never> | undefined;
+  NestingCompleteConfirmed: NestingConfirmation;
+  NestingStickerCompleteConfirmed: NestingConfirmation;
+  NestingConfirmed: DeliveredNesting;
+  NestingStickerConfirmed: DeliveredNesting;
 
   // Lists of waiting parts
   GetQueuedList: QueuedListRequest<'HOTFOLDER.RECEIVE_QUEUED_LIST'>;
@@ -95,6 +111,9 @@ export interface Requests {
   BatchCalculateNFP: (question: { pairs: NfpPair[] }) => NoFitAnswer[];
   CalculateGridPlacement: (order: GridPlacementOrder) => GridPlacementAnswer;
 
+  GetNestingStatus: () => NestingStatus;
+  SimulateRotations: (question: RotationTrialOrder) => RotationTrial;
+
   GetHotFolder: () => HotFolderSetting | null;
   GetStickerHotFolder: () => HotFolderSetting | null;
   GetSheetHotFolder: () => HotFolderSetting | null;
@@ -123,6 +142,72 @@ export interface QueuedListRequest<Answer extends EventKey> {
   /** Every part of the list has its cut line, or its thumbnail: passed on with the answer. */
   svgConvertComplete?: boolean;
   thumbsComplete?: boolean;
+}
+
+export interface NestingOrder {
+  groupedItems: GroupedItems;
+  productType?: string;
+  /** By default "nest_" and the time. */
+  jobId?: string;
+  /** Replaces single settings for this job. */
+  config?: Record<string, unknown>;
+  itemQuantity?: unknown;
+  target?: string;
+}
+
+export interface NestingProgress {
+  jobId: string;
+  /** From 0. */
+  groupIndex: number;
+  stage:
+    | 'simulating_rotations'
+    | 'remnant_placement'
+    | 'three_phase_placement'
+    | 'small_bin_placement'
+    | 'loading_polygons'
+    | 'optimizing_placement'
+    | 'extracting_remnant';
+  totalGroups?: number;
+  groupKey?: string;
+  itemCount?: number;
+}
+
+export interface NestingStatus {
+  isNesting: boolean;
+  currentJob: { jobId: string; config: object } | null;
+  currentGroupIndex: number;
+  totalGroups: number;
+  groupResults: { groupIndex: number; groupKey: string }[];
+}
+
+/** Asks which turns place the most copies on a sheet, without nesting them. */
+export interface RotationTrialOrder {
+  items: NestItem[];
+  /** Sheet sizes in nesting units. */
+  binConfig?: { sheetWidth?: number; sheetHeight?: number; [option: string]: unknown };
+  /** Each a list of degrees that are dealt out in turn. */
+  rotationOptions?: number[][];
+}
+
+export interface RotationTrial {
+  bestRotations: number[];
+  /** Best first. */
+  results: RotationTrialResult[];
+  duration: number;
+}
+
+export interface RotationTrialResult {
+  rotations: number[];
+  placedCount: number;
+  totalCount: number;
+  placementRatio: number;
+  placedArea?: number;
+  binArea?: number;
+  efficiency: number;
+  maxY: number;
+  fitness?: number;
+  score: number;
+  error?: string;
 }
 
 /** The summary of one confirmed sheet. */
