@@ -5,6 +5,9 @@ import { fineStep } from './rowScan.ts';
 import { patternX, type RowPattern, type ThreePhaseState } from './ThreePhaseState.ts';
 import { otherwiseTurned, type Place, rotationsOf, turned } from './turnedPart.ts';
 
+/** What two equal places may differ by. */
+const ROUNDING = 1e-5;
+
 /** Where a row's copies go: after its first one, by the pattern. Without `y`, each stays at its height. */
 interface RowPlan {
   x: number;
@@ -40,7 +43,7 @@ function layOutAfterFirstTwo(state: ThreePhaseState, last: boolean): void {
   };
   layOut(state, { x: first.x, y: first.y, pattern }, 2, last);
   if (last || currentRowNumber > 1 || pattern.deltaX <= 0) return;
-  state.savedPattern ??= { ...pattern, pairDeltaX: undefined };
+  state.savedPattern ??= pattern;
   state.savedPattern.pairDeltaX ??= pattern.pairDeltaX;
 }
 
@@ -51,13 +54,15 @@ function settle(state: ThreePhaseState, at: number, last: boolean): Place {
   const now = sheet.placeOf(index);
   const { path } = now.part;
   const { minY } = sheet.binBounds;
+  const ignored = last ? currentRowParts.slice(at) : [index];
+  const step = fineStep();
   const { candidates } = scanNewRowPosition({
     part: path.polygon,
     bin: sheet.bin,
     exclusions: sheet.exclusions,
-    placed: sheet.outlinesWithout(last ? currentRowParts.slice(at) : [index]),
+    placed: sheet.outlinesWithout(ignored),
     config: {
-      scanStep: fineStep(),
+      scanStep: step,
       padding: sheet.padding,
       rowY: groupIndex === 1 && currentRowNumber === 1 ? minY : minY + sheet.padding,
       rowMaxY: now.y,
@@ -65,6 +70,7 @@ function settle(state: ThreePhaseState, at: number, last: boolean): Place {
       rotations: rotationsOf(path),
       partIndex: index + 1,
       groupIndex,
+      // Rotations alternate; the row's first copy then prefers to stand upright.
       prevRotation: at === 0 ? 180 : sheet.placeOf(currentRowParts[at - 1]!).part.rotation,
       rowPartIndex: at + 1,
     },
@@ -72,7 +78,8 @@ function settle(state: ThreePhaseState, at: number, last: boolean): Place {
   const [best] = candidates;
   if (!best) return now;
   const leavesRow = last && currentRowNumber > 1 && Math.abs(best.y - currentRowY) >= 1;
-  const isBetter = best.x < now.x || best.y < now.y || best.rotation !== now.part.rotation;
+  // Another rotation alone gains nothing, and what lies far to the right would leave a hole.
+  const isBetter = best.x < now.x - ROUNDING || best.y < now.y - step || !sheet.isFree(now, ignored);
   if (leavesRow || !isBetter) return now;
   const place = { part: turned(path, best.rotation), x: best.x, y: best.y };
   sheet.move(index, place);
