@@ -87,7 +87,10 @@ export class Barrier {
       const dx = points[e + 2]! - points[e]!;
       const dy = points[e + 3]! - points[e + 1]!;
       const side = dx * py - dy * px;
-      if (py >= 0 !== py >= dy && (dy > 0 ? side < 0 : side > 0)) inside = !inside;
+      // The edge's ends are compared as they are stored: differences round, and a point level with a corner would
+      // cross both of its edges or neither.
+      const crosses = y >= points[e + 1]! !== y >= points[e + 3]!;
+      if (crosses && (dy > 0 ? side < 0 : side > 0)) inside = !inside;
       if (isNear(px, py, dx, dy, side, depth)) return false;
     }
     return inside;
