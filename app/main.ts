@@ -72,6 +72,8 @@ host.life.onAllWindowsClosed(() => {
 
 // A step that only serves comfort must not keep the window from opening.
 await attempt('Leftover engine processes', killEngineProcesses);
+// The page asks for its settings as soon as it is there, so the services that answer are built before it.
+await attempt('Services', () => buildServices(serviceMediator, serviceRegistry, host.life));
 await openWindow();
 await attempt('Services', startServicesAndWatchers);
 
@@ -97,7 +99,6 @@ async function openWindow(): Promise<void> {
 }
 
 async function startServicesAndWatchers(): Promise<void> {
-  buildServices(serviceMediator, serviceRegistry, host.life);
   await startServices(shell, serviceRegistry, views);
   await startEnabledWatchers(shell);
 }
