@@ -1,5 +1,5 @@
+import type { Cycles } from './cycles.ts';
 import { floats, grown, ints } from './memory.ts';
-import type { Cycles } from './region.ts';
 import type { Ring } from './ring.ts';
 
 /**

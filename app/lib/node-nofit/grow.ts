@@ -1,5 +1,6 @@
+import { Cycles } from './cycles.ts';
 import { floatsFrom } from './memory.ts';
-import { Cycles, crossesItself, woundRegion } from './region.ts';
+import { crossesItself, woundRegion } from './region.ts';
 import type { Ring } from './ring.ts';
 
 /**

@@ -1,7 +1,8 @@
 import { convolve, type Tracing, tracingOf } from './convolution.ts';
+import { Cycles } from './cycles.ts';
 import { grownRings } from './grow.ts';
 import { floats } from './memory.ts';
-import { Cycles, crossesItself, woundRegion } from './region.ts';
+import { crossesItself, woundRegion } from './region.ts';
 import { type Box, boxOf, doubleArea, type Ring, reversed, ringContains, tidied } from './ring.ts';
 
 /** One connected piece of an outline, with the same turned by half a turn about the origin, and its holes. */
