@@ -10,6 +10,7 @@ import { serviceRegistry } from './service/base/ServiceRegistry.ts';
 import { killEngineProcesses } from './service/engine/engineProcesses.ts';
 import { getDaemon, shutdownDaemon } from './service/engine/pythonDaemon.ts';
 import { killAllSpawnedProcesses, spawnPython } from './service/engine/spawnPython.ts';
+import * as outputProfiles from './service/icc/outputProfiles.ts';
 import { config } from './shared/mediator/Config.ts';
 import { prepareAdminPartition } from './shell/adminPartition.ts';
 import { buildServices } from './shell/buildServices.ts';
@@ -56,6 +57,7 @@ const shell = createShell({
   bus: serviceMediator,
   services: serviceRegistry as ServiceLookup,
   engine: { getDaemon, spawnPython },
+  outputProfiles,
   translation: await loadTranslation(appDir),
 });
 registerMainWindowChannels(shell);
