@@ -7,14 +7,19 @@ import type { EnginePayload } from '../app/shared/engineCommands.ts';
 import { makeCutLine } from './outline/makeCutLine.ts';
 import { makeOutline } from './outline/makeOutline.ts';
 import { spotColor } from './pdf/color.ts';
+import * as mupdf from './pdf/mupdf.ts';
+import { withPdf } from './pdf/openPdf.ts';
 import { PdfWriter } from './pdf/PdfWriter.ts';
 import { drawThumbnail } from './pdf/thumbnail.ts';
+import { nestParts, queueParts } from './testing/nestJob.ts';
 
 export const benchmarks = [
   { name: 'thumbnails of 200 PDFs, against one after another', run: () => inFolder(drawThumbnails) },
   { name: 'cut line and outline of one part, against one without a cut line', run: () => inFolder(prepareParts) },
+  { name: 'nested PDF of 200 turned copies of 20 PDFs, against copying each page', run: () => inFolder(nest) },
 ];
 
+const ENGINE = resolve('dist/resources/python/engine.js');
 const COUNT = 200;
 const WIDTH = 200;
 
@@ -36,9 +41,8 @@ async function drawThumbnails(folder: string) {
     output_path: join(folder, `${index}.png`),
   }));
   const payload: EnginePayload = { type: 'pdf_thumb', width: WIDTH, jobs };
-  const engine = resolve('dist/resources/python/engine.js');
   const together = await timeOf(() =>
-    promisify(execFile)(process.execPath, [engine, 'convert', '--json', JSON.stringify(payload)]),
+    promisify(execFile)(process.execPath, [ENGINE, 'convert', '--json', JSON.stringify(payload)]),
   );
   const oneByOne = await timeOf(() => {
     for (const { pdf_path, output_path } of jobs) {
@@ -54,6 +58,31 @@ async function prepareParts(folder: string) {
   await prepareAll('CutContour'); // Warms up.
   const withCutLine = await prepareAll('CutContour');
   return { value: withCutLine / COUNT, unit: 'ms', ratio: (await prepareAll('none')) / withCutLine };
+}
+
+/** The whole run of the built engine, its start included. */
+async function nest(folder: string) {
+  const parts = Array.from({ length: 20 }, (_, index) => `part${index}`);
+  const pdfs = Object.fromEntries(parts.map((id, index) => [id, makePart(join(folder, `${id}.pdf`), index)]));
+  queueParts(folder, pdfs, 'CutContour');
+  const copies = Array.from({ length: COUNT }, (_, index) => ({
+    part: parts[index % parts.length]!,
+    rotation: index * 7,
+    x: 10 + (index % 20) * 52,
+    y: 10 + Math.floor(index / 20) * 52,
+  }));
+  const payload = JSON.stringify({
+    type: 'creating_nest_pdf',
+    ...nestParts(folder, { width: 1070, height: 540, copies }),
+  });
+  const placed = await timeOf(() => promisify(execFile)(process.execPath, [ENGINE, 'convert', '--json', payload]));
+  const copied = await timeOf(() => {
+    const sheet = new mupdf.PDFDocument();
+    for (const { part } of copies) withPdf(pdfs[part]!, (pdf) => sheet.graftPage(-1, pdf, 0));
+    sheet.saveToBuffer('compress').destroy();
+    sheet.destroy();
+  });
+  return { value: placed / 1000, unit: 's', ratio: copied / placed };
 }
 
 function preparePart(pdfPath: string, layer: string): void {

@@ -12,12 +12,15 @@ export type Command<Name extends EngineCommandName> = (
 
 /** Loaded when asked for, so that no command pays for the libraries of another. */
 const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name> }> } = {
+  add_spot_color: () => import('./commands/add_spot_color.ts'),
   convert_pdf_svg_flatten: () => import('./commands/convert_pdf_svg_flatten.ts'),
+  creating_nest_pdf: () => import('./commands/creating_nest_pdf.ts'),
   creating_sheet_nest_pdf: () => import('./commands/creating_sheet_nest_pdf.ts'),
   extract_pdf_dims: () => import('./commands/extract_pdf_dims.ts'),
   pdf_thumb: () => import('./commands/pdf_thumb.ts'),
   pdf_to_svg: () => import('./commands/pdf_to_svg.ts'),
   simplify_path: () => import('./commands/simplify_path.ts'),
+  sticker_production_pdf: () => import('./commands/sticker_production_pdf.ts'),
   watch_hotfolder: () => import('./commands/watch_hotfolder.ts'),
 };
 

@@ -16,6 +16,34 @@ export interface EngineCommands {
     result: { output: string; count: number };
   };
   /**
+   * Writes `nested.pdf` into the folder of a nesting job: the parts' own pages where `<process id>_final.svg` has
+   * their outlines. `count` is the number of copies.
+   */
+  creating_nest_pdf: {
+    payload: NestPdf;
+    result: { output: string; count: number };
+  };
+  /** Gives a sheet's cut lines one ink, above all else. `count` is their number. */
+  add_spot_color: {
+    payload: {
+      input: string;
+      /** May be the same file. */
+      output: string;
+      /** The layer that holds the cut lines. */
+      layer_name: string;
+      spot_name: string;
+      /** What shows where the ink is not known: "0,1,0,0". */
+      cmyk_values: string;
+      tint: number;
+    };
+    result: { output: string; count: number };
+  };
+  /** Makes of a nested sheet of stickers the file that is printed and cut. */
+  sticker_production_pdf: {
+    payload: StickerProductionPdf & { input: string; output: string; output_profile: OutputProfile | null };
+    result: { output: string };
+  };
+  /**
    * Files what lands in a hot folder into job folders until it is ended. It sends no messages: each line of its
    * output is the plain JSON of a `WatcherEvent`.
    */
@@ -123,7 +151,86 @@ export interface SheetPdf {
   register_mark?: RegisterMark | null;
   white_under?: WhiteUnder | null;
   /** The colour profile of the press, named in the PDF. */
-  output_profile?: { path: string; description?: string } | null;
+  output_profile?: OutputProfile | null;
+  /** For sheets of stickers, which are cut by what they print. */
+  production?: StickerProductionPdf;
+}
+
+export interface OutputProfile {
+  path: string;
+  sha256?: string;
+  description?: string;
+}
+
+/** How a sheet of stickers names its layers and draws its cut lines. */
+export interface StickerProductionPdf {
+  die_name: string;
+  kiss_name: string;
+  /** A spot colour that overprints, or CMYK that does not. */
+  cut_mode: 'spot' | 'cmyk';
+  include_kiss: boolean;
+  layer_names: { register: string; image: string };
+  srgb_profile_path: string;
+  title: string;
+}
+
+/** Lengths are in millimetres. */
+export interface NestPdf {
+  /** Names the folder of the job. */
+  process_id: string;
+  /** The work folder. */
+  hotfolder: string;
+  /** Nesting units per point. */
+  ratio: number;
+  padding?: number;
+  is_mark: boolean;
+  /** From the sheet's edge to the edge of a round mark. */
+  mark_margin: number;
+  mark_radius: number;
+  /** Of the smaller mark, which stands at the lower right: it tells how the sheet lies. */
+  mark_radius2?: number;
+  mark_type?: 'circle' | 'L';
+  mark_l_length?: number;
+  mark_l_line_width?: number;
+  mark_l_margin?: number;
+  /** Where turned outlines begin on their pages. The parts' outline files say the same. */
+  offsets?: unknown[];
+  /** Splits the sheet into a print PDF and a cut PDF. */
+  finalize?: FinishedCut;
+}
+
+/** The keyring settings, as far as finished sheets depend on them. */
+export interface FinishedCut {
+  cutlineNames?: string[];
+  cutline1?: string;
+  cutline2?: string;
+  cutline3?: string;
+  /** "hairline" when it says nothing else. */
+  cutWidthMode?: 'custom' | 'original' | 'hairline';
+  cutWidthMm?: number;
+  cutRgb?: Rgb;
+  cutPdfMarkMode?: 'none' | 'outline' | 'trotec';
+  cutPdfMarkRgb?: Rgb;
+  whiteUnderEnabled?: boolean;
+  whiteUnderSize?: number;
+  whiteUnderSpotName?: string;
+  whiteUnderOverprint?: boolean;
+  outputProfile: OutputProfile;
+  srgbProfilePath: string;
+}
+
+/** Each from 0 to 255. */
+export interface Rgb {
+  r: number;
+  g: number;
+  b: number;
+}
+
+/** What a shop should know about a cut PDF before it goes to the laser. */
+export interface CutWarning {
+  code: 'cut_width_zero' | 'cut_width_over' | 'cut_near_duplicate' | 'cut_order_excluded' | 'cut_mark_color_conflict';
+  count: number;
+  max_mm?: number;
 }
 
 export interface SheetItem {
@@ -148,6 +255,8 @@ export interface RegisterMark {
   enabled: boolean;
   type?: 'circle' | 'L';
   diameter?: number;
+  /** Of the round mark at the lower right, where it is another one: it tells how the sheet lies. */
+  orientationDiameter?: number;
   /** From the sheet's edge to the edge of a round mark. */
   margin?: number;
   lLength?: number;

@@ -1,16 +1,18 @@
 import { resolve } from 'node:path';
 import type { SheetItem, SheetPdf } from '../../app/shared/engineCommands.ts';
-import { reasonOf } from '../messages.ts';
-import { type LayerSettings, layerProperties } from '../pdf/layers.ts';
-import { withPdf } from '../pdf/openPdf.ts';
-import { outputIntent } from '../pdf/outputIntent.ts';
-import { PageCopier, type PageForm } from '../pdf/PageCopier.ts';
+import { perMM } from '../../app/shared/units.ts';
+import { copyPages, drawPages } from '../nesting/pages.ts';
+import { layStickerSheet, stickerCutNames } from '../nesting/stickerProduction.ts';
+import { moved } from '../pdf/cutLines.ts';
+import { inMatrix } from '../pdf/drawing.ts';
+import { finishSheet } from '../pdf/finishSheet.ts';
+import type { Matrix } from '../pdf/mupdf.ts';
+import { addProfile } from '../pdf/outputIntent.ts';
+import type { PageForm } from '../pdf/PageCopier.ts';
 import { PdfWriter } from '../pdf/PdfWriter.ts';
 import { drawRegisterMarks } from '../pdf/registerMarks.ts';
-import { writeNumbers } from '../pdf/values.ts';
+import { SheetLayers } from '../pdf/SheetLayers.ts';
 import type { Command } from '../runCommand.ts';
-
-const POINTS_PER_MM = 72 / 25.4;
 
 export const run: Command<'creating_sheet_nest_pdf'> = async (sheet) => {
   const writer = new PdfWriter(sheet.output_path);
@@ -24,63 +26,44 @@ export const run: Command<'creating_sheet_nest_pdf'> = async (sheet) => {
 };
 
 function writeSheet(writer: PdfWriter, sheet: SheetPdf): void {
-  const { forms, layers } = copyPages(writer, sheet.items);
-  const { sheet_w_mm: width, sheet_h_mm: height } = sheet;
-  const marks = drawRegisterMarks(sheet.register_mark, sheet.white_under, width, height);
-
-  const names = new Map([...forms.values()].map((form, index) => [form, `Part${index}`]));
-  const placed = sheet.items.map((item) => {
-    const form = forms.get(keyOf(item))!;
-    return `q ${writeNumbers(...boxMatrix(item, form))} cm /${names.get(form)} Do Q\n`;
-  });
-  // From here on the content speaks in millimetres from the top-left corner, as the sheet does.
-  const toSheet = writeNumbers(POINTS_PER_MM, 0, 0, -POINTS_PER_MM, 0, height * POINTS_PER_MM);
-  const content = writer.addStream({}, `${toSheet} cm\n${placed.join('')}${marks.content}`);
-
-  const pages = writer.reserve();
-  const page = writer.add({
-    Type: '/Page',
-    Parent: pages,
-    MediaBox: [0, 0, width * POINTS_PER_MM, height * POINTS_PER_MM],
-    TrimBox: [0, 0, width * POINTS_PER_MM, height * POINTS_PER_MM],
-    Resources: { ...marks.resources, XObject: Object.fromEntries([...names].map(([{ form }, name]) => [name, form])) },
-    Contents: content,
-  });
-  writer.add({ Type: '/Pages', Kids: [page], Count: 1 }, pages);
-  writer.finish(
-    writer.add({
-      Type: '/Catalog',
-      Pages: pages,
-      OCProperties: layerProperties(layers),
-      OutputIntents: sheet.output_profile ? [outputIntent(writer, sheet.output_profile)] : undefined,
-    }),
+  const { items, production, output_profile: press } = sheet;
+  const width = sheet.sheet_w_mm * perMM;
+  const height = sheet.sheet_h_mm * perMM;
+  const layers = new SheetLayers(writer);
+  const pages = copyPages(
+    writer,
+    items.map(({ folder, file, page = 0 }) => ({ path: resolve(folder, file), page })),
+    {
+      layers,
+      ...(production && {
+        cutLineNames: stickerCutNames(production),
+        rgbProfile: addProfile(writer, production.srgb_profile_path),
+      }),
+    },
   );
+  const placed = items.map((item, at) => ({ page: pages[at]!, matrix: boxMatrix(item, pages[at]!) }));
+  const image = drawPages(placed, height);
+  const marks = inMatrix(
+    [perMM, 0, 0, -perMM, 0, height],
+    drawRegisterMarks(sheet.register_mark, sheet.white_under, sheet.sheet_w_mm, sheet.sheet_h_mm),
+  );
+  const cutLines = placed.flatMap(({ page, matrix }) => page.cutLines.map((line) => moved(line, matrix)));
+  const drawings = production
+    ? layStickerSheet(layers, { height, image, marks, cutLines }, production)
+    : [image, marks];
+  finishSheet(writer, {
+    width,
+    height,
+    drawings,
+    layers: layers.properties({ areInside: Boolean(production) }),
+    press,
+    ...(production && { title: production.title }),
+  });
 }
 
-/** Every page that the sheet needs, once, however often it is placed. */
-function copyPages(writer: PdfWriter, items: readonly SheetItem[]) {
-  const forms = new Map<string, PageForm>();
-  const layers: LayerSettings[] = [];
-  for (const path of new Set(items.map(pathOf))) {
-    try {
-      withPdf(path, (pdf) => {
-        const pages = new PageCopier(writer, pdf);
-        for (const item of items) if (pathOf(item) === path) forms.set(keyOf(item), pages.copyPage(item.page ?? 0));
-        layers.push(pages.layers());
-      });
-    } catch (error) {
-      throw new Error(`${path}: ${reasonOf(error)}`);
-    }
-  }
-  return { forms, layers };
-}
-
-const pathOf = (item: SheetItem) => resolve(item.folder, item.file);
-const keyOf = (item: SheetItem) => `${item.page ?? 0} ${pathOf(item)}`;
-
-/** Puts a form, whose y axis points up, into the item's box on the sheet, whose y axis points down. */
-function boxMatrix({ x, y, w, h, rot, rotated }: SheetItem, { width, height }: PageForm) {
-  return (rot ?? (rotated ? 90 : 0)) === 90
-    ? ([0, h / width, w / height, 0, x, y] as const)
-    : ([w / width, 0, 0, -h / height, x, y + h] as const);
+/** Fits a page into the item's box on the sheet, both measured in points from the upper left corner. */
+function boxMatrix({ x, y, w, h, rot, rotated }: SheetItem, { width, height }: PageForm): Matrix {
+  const inMillimetres: Matrix =
+    (rot ?? (rotated ? 90 : 0)) === 90 ? [0, h / width, -w / height, 0, x + w, y] : [w / width, 0, 0, h / height, x, y];
+  return inMillimetres.map((value) => value * perMM) as Matrix;
 }

@@ -15,16 +15,19 @@ export function jobsWithoutOutline(workFolder: string): QueuedJob[] {
   const queued = join(workFolder, 'queued');
   return readdirSync(queued, { withFileTypes: true })
     .filter((entry) => entry.isDirectory())
-    .map(({ name: id }) => {
-      const drawings = join(queued, id, 'derived', 'svg');
-      return {
-        id,
-        pdf: join(queued, id, 'original.pdf'),
-        cutLine: join(drawings, `${id}.svg`),
-        outline: join(drawings, `${id}_flattened.svg`),
-      };
-    })
+    .map(({ name }) => queuedJob(workFolder, name))
     .filter(({ outline }) => !existsSync(outline));
+}
+
+export function queuedJob(workFolder: string, id: string): QueuedJob {
+  const folder = join(workFolder, 'queued', id);
+  const drawings = join(folder, 'derived', 'svg');
+  return {
+    id,
+    pdf: join(folder, 'original.pdf'),
+    cutLine: join(drawings, `${id}.svg`),
+    outline: join(drawings, `${id}_flattened.svg`),
+  };
 }
 
 /** Images get their cut line in another way, and whole sticker sheets need none. */

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { spotColor } from '../pdf/color.ts';
+import { toRing } from '../pdf/curves.ts';
 import { PdfWriter } from '../pdf/PdfWriter.ts';
 import { type PdfDictionary, textString } from '../pdf/values.ts';
-import { toRing } from './curves.ts';
 import { makeCutLine } from './makeCutLine.ts';
 import { readCutLine } from './svg.ts';
 
@@ -73,7 +73,7 @@ test.each([
   [
     'sides drawn one by one, in any order and direction',
     '/Cut CS 1 SCN 10 10 m 60 10 l S 60 60 m 10 10 l S 60 60 m 60 40 60.1 20 60 10.1 c S',
-    'M60 40C60 60 60.1 80 60 89.9L60 90L10 90L10 90L60 40Z',
+    'M60 40C60 60 60.1 80 60 89.9L60 90L10 90L60 40Z',
   ],
 ])('finds the cut line: %s', (_, content, expected) => {
   expect(convert(draw(content))).toBe('layer');

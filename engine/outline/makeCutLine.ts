@@ -1,10 +1,10 @@
 import type { CutLineSearch, CutLineSource } from '../../app/shared/engineCommands.ts';
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import { writeWhole } from '../files.ts';
+import { type Curve, joinCurves, toRing } from '../pdf/curves.ts';
+import { CutLineFinder } from '../pdf/cutLines.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
-import { type Curve, closedCurves, toRing } from './curves.ts';
-import { readCutPaths } from './cutPaths.ts';
 import { readSilhouette } from './silhouette.ts';
 import { writeCutLine } from './svg.ts';
 
@@ -25,8 +25,6 @@ export type CutLineFault =
   | 'ERR_CUTLINE_NOT_FOUND'
   | 'ERR_NO_VALID_PATHS';
 
-/** In points: what a plotter would not notice. */
-const GAP = 0.3;
 /** In square points. */
 const SMALLEST_AREA = 0.1;
 const DEFAULT_DPI = 300;
@@ -41,7 +39,8 @@ export function makeCutLine({ pdfPath, outputPath, search }: CutLineJob): CutLin
       if (!(width > 0 && height > 0)) return { fault: `ERR_INVALID_PAGE_SIZE|${width}x${height}` };
       const found = findCutLine(page, search);
       if ('fault' in found) return found;
-      const drawing = { width, height, ratio: search.ratio, curves: found.curves };
+      const names = found.source === 'layer' ? search.layer : '';
+      const drawing = { width, height, ratio: search.ratio, curves: found.curves, names };
       writeWhole(outputPath, Buffer.from(writeCutLine(drawing, search.size)));
       return found.source;
     } finally {
@@ -54,15 +53,14 @@ function findCutLine(
   page: mupdf.PDFPage,
   search: CutLineSearch,
 ): { curves: Curve[]; source: CutLineSource } | { fault: CutLineFault } {
-  const names = search.layer.split(',');
-  const { curves, isThere } = readCutPaths(page, names);
+  const { lines, isThere } = new CutLineFinder(search.layer.split(',')).readPage(page);
   if (!isThere) {
     if (!search.fallback_image_area) return { fault: 'ERR_CUTLINE_NOT_FOUND' };
     const silhouette = readSilhouette(page, search.image_area_dpi || DEFAULT_DPI);
     return silhouette.length ? { curves: silhouette, source: 'image_area' } : { fault: 'ERR_NO_PATHS' };
   }
-  if (!curves.length) return { fault: `ERR_NO_PATH_IN_LAYER|${search.layer}` };
-  const closed = closedCurves(curves, GAP);
+  if (!lines.length) return { fault: `ERR_NO_PATH_IN_LAYER|${search.layer}` };
+  const closed = joinCurves(lines.map(({ curve }) => curve)).filter((curve) => curve.closed);
   if (!closed.length) return { fault: 'ERR_NO_CLOSED_CURVE' };
   const areas = closed.filter((curve) => Math.abs(signedArea(toRing(curve, 8))) >= SMALLEST_AREA);
   return areas.length ? { curves: areas, source: 'layer' } : { fault: 'ERR_NO_VALID_PATHS' };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { subtract, unite } from '../../app/shared/geometry/clipper.ts';
 import { signedArea } from '../../app/shared/geometry/path.ts';
-import type { Curve } from './curves.ts';
+import type { Curve } from '../pdf/curves.ts';
 import { partOutline } from './partOutline.ts';
 
 const rectangle = (x: number, y: number, width: number, height: number): Curve => ({

@@ -1,6 +1,6 @@
 import { offset, unite } from '../../app/shared/geometry/clipper.ts';
 import { type Path, signedArea } from '../../app/shared/geometry/path.ts';
-import { type Curve, deviationOf, toRing } from './curves.ts';
+import { type Curve, deviationOf, toRing } from '../pdf/curves.ts';
 import { simplifyRing } from './simplifyRing.ts';
 
 /** Lengths are in nesting units. */

@@ -1,6 +1,6 @@
 import { signedArea } from '../../app/shared/geometry/path.ts';
+import type { Curve } from '../pdf/curves.ts';
 import * as mupdf from '../pdf/mupdf.ts';
-import type { Curve } from './curves.ts';
 import { simplifyRing } from './simplifyRing.ts';
 
 /** Eight threads may each draw a page at once; larger ones are drawn coarser. */

@@ -3,6 +3,18 @@ import type { PdfWriter } from './PdfWriter.ts';
 import { parseValues } from './parseValues.ts';
 import { type PdfDictionary, type PdfValue, Reference } from './values.ts';
 
+/** What becomes other than it was. Objects are told by their number in the source. */
+export interface CopyRules {
+  /** Takes an object's place, with all that only it refers to. */
+  replacementOf?(object: number): PdfValue | undefined;
+  /** The new content of a form. */
+  contentOf?(form: number): Uint8Array | undefined;
+  /** Such inks leave nothing on the sheet any more. */
+  isInkLeftOut?(name: string): boolean;
+  /** The colour profile of RGB values where the source names none. */
+  rgbProfile?: Reference | undefined;
+}
+
 /**
  * Copies objects of one PDF into another, each once, with everything they refer to. Streams stay compressed
  * as they are.
@@ -10,60 +22,118 @@ import { type PdfDictionary, type PdfValue, Reference } from './values.ts';
 export class ObjectCopier {
   readonly #writer: PdfWriter;
   readonly #source: mupdf.PDFDocument;
-  readonly #copies = new Map<number, Reference>();
+  readonly #rules: CopyRules;
+  readonly #copies = new Map<number, PdfValue>();
 
-  constructor(writer: PdfWriter, source: mupdf.PDFDocument) {
+  constructor(writer: PdfWriter, source: mupdf.PDFDocument, rules: CopyRules = {}) {
     this.#writer = writer;
     this.#source = source;
+    this.#rules = rules;
   }
 
   copy(object: mupdf.PDFObject): PdfValue {
-    const waiting: number[] = [];
-    const value = this.#renumber(readObject(object), waiting);
-    for (let number = waiting.pop(); number !== undefined; number = waiting.pop()) {
-      this.#copyObject(number, waiting);
-    }
+    return this.#copyWhole((waiting) => this.#renumber(readObject(object), waiting));
+  }
+
+  /** What a page's content names: fonts, pictures, colours. */
+  copyResources(object: mupdf.PDFObject): PdfDictionary {
+    const resources = object.isDictionary() ? readObject(object.resolve()) : null;
+    return this.#copyWhole((waiting) => this.#renumberResources(resources, waiting));
+  }
+
+  #copyWhole<Value>(copy: (waiting: Waiting[]) => Value): Value {
+    const waiting: Waiting[] = [];
+    const value = copy(waiting);
+    for (let next = waiting.pop(); next; next = waiting.pop()) this.#copyObject(next, waiting);
     return value;
   }
 
-  /** The copy of an object that something copied refers to. */
-  copyOf(object: mupdf.PDFObject): Reference | undefined {
-    return object.isIndirect() ? this.#copies.get(object.asIndirect()) : undefined;
-  }
-
-  #copyObject(number: number, waiting: number[]): void {
+  #copyObject({ number, copy, areResources }: Waiting, waiting: Waiting[]): void {
     const source = this.#source.newIndirect(number);
-    const copy = this.#copies.get(number);
     const value = readObject(source.resolve());
     if (isOfPageTree(value)) {
       // An annotation or a bookmark leads back to its page, and from there to the whole document.
       this.#writer.add(null, copy);
     } else if (source.isStream()) {
-      const data = source.readRawStream();
-      this.#writer.addRawStream(this.#renumber(value, waiting) as PdfDictionary, data.asUint8Array(), copy);
-      data.destroy();
+      this.#copyStream(source, this.#renumber(value, waiting) as PdfDictionary, copy);
     } else {
-      this.#writer.add(this.#renumber(value, waiting), copy);
+      this.#writer.add(areResources ? this.#renumberResources(value, waiting) : this.#renumber(value, waiting), copy);
     }
     source.destroy();
   }
 
-  #renumber(value: PdfValue, waiting: number[]): PdfValue {
-    if (value instanceof Reference) {
-      let copy = this.#copies.get(value.number);
-      if (!copy) {
-        copy = this.#writer.reserve();
-        this.#copies.set(value.number, copy);
-        waiting.push(value.number);
-      }
+  #copyStream(source: mupdf.PDFObject, dictionary: PdfDictionary, copy: Reference): void {
+    const content = this.#rules.contentOf?.(source.asIndirect());
+    if (content) {
+      this.#writer.addStream({ ...dictionary, DecodeParms: undefined }, content, copy);
+      return;
+    }
+    const data = source.readRawStream();
+    this.#writer.addRawStream(dictionary, data.asUint8Array(), copy);
+    data.destroy();
+  }
+
+  #renumber(value: PdfValue, waiting: Waiting[]): PdfValue {
+    if (value instanceof Reference) return this.#copyOf(value.number, waiting);
+    if (Array.isArray(value)) return this.#withoutInks(value).map((entry) => this.#renumber(entry, waiting));
+    if (!isDictionary(value)) return value;
+    const copy: PdfDictionary = {};
+    for (const [key, entry = null] of Object.entries(value)) {
+      if (key !== 'Resources') copy[key] = this.#renumber(entry, waiting);
+      else if (entry instanceof Reference) copy[key] = this.#copyOf(entry.number, waiting, true);
+      else copy[key] = this.#renumberResources(entry, waiting);
+    }
+    return copy;
+  }
+
+  #copyOf(number: number, waiting: Waiting[], areResources = false): PdfValue {
+    const known = this.#copies.get(number);
+    if (known !== undefined) return known;
+    const replacement = this.#rules.replacementOf?.(number);
+    if (replacement === undefined) {
+      const copy = this.#writer.reserve();
+      this.#copies.set(number, copy);
+      waiting.push({ number, copy, areResources });
       return copy;
     }
-    if (Array.isArray(value)) return value.map((entry) => this.#renumber(entry, waiting));
-    if (value === null || typeof value !== 'object' || value instanceof Uint8Array) return value;
-    return Object.fromEntries(
-      Object.entries(value).map(([key, entry]) => [key, entry === undefined ? entry : this.#renumber(entry, waiting)]),
-    );
+    this.#copies.set(number, replacement);
+    return replacement;
   }
+
+  #renumberResources(value: PdfValue, waiting: Waiting[]): PdfDictionary {
+    const resources = isDictionary(value) ? value : {};
+    const { rgbProfile } = this.#rules;
+    if (!rgbProfile) return this.#renumber(resources, waiting) as PdfDictionary;
+    const { ColorSpace = null, ...others } = resources;
+    const spaces = ColorSpace instanceof Reference ? this.#read(ColorSpace.number) : ColorSpace;
+    return {
+      ...(this.#renumber(others, waiting) as PdfDictionary),
+      ColorSpace: {
+        DefaultRGB: ['/ICCBased', rgbProfile],
+        ...(this.#renumber(spaces, waiting) as PdfDictionary | null),
+      },
+    };
+  }
+
+  /** `/None` is the ink that never shows; the colours of the others keep their places. */
+  #withoutInks(value: PdfValue[]): PdfValue[] {
+    const [kind, inks, ...more] = value;
+    const { isInkLeftOut } = this.#rules;
+    if (!isInkLeftOut || (kind !== '/Separation' && kind !== '/DeviceN')) return value;
+    const without = (ink: PdfValue) => (typeof ink === 'string' && isInkLeftOut(ink.slice(1)) ? '/None' : ink);
+    return [kind, Array.isArray(inks) ? inks.map(without) : without(inks ?? null), ...more];
+  }
+
+  #read(number: number): PdfValue {
+    return readObject(this.#source.newIndirect(number).resolve());
+  }
+}
+
+/** An object that something copied refers to. */
+interface Waiting {
+  number: number;
+  copy: Reference;
+  areResources: boolean;
 }
 
 /** A reference stays one; any other object comes whole, with references inside. */
@@ -71,7 +141,17 @@ export function readObject(object: mupdf.PDFObject): PdfValue {
   return parseValues(Buffer.from(object.toString(true, true), 'latin1'))[0] ?? null;
 }
 
+function isDictionary(value: PdfValue): value is PdfDictionary {
+  return (
+    value !== null &&
+    typeof value === 'object' &&
+    !Array.isArray(value) &&
+    !(value instanceof Uint8Array) &&
+    !(value instanceof Reference)
+  );
+}
+
 function isOfPageTree(value: PdfValue): boolean {
-  const type = value && typeof value === 'object' && 'Type' in value && value['Type'];
+  const type = isDictionary(value) && value['Type'];
   return type === '/Page' || type === '/Pages' || type === '/Catalog';
 }

@@ -1,8 +1,11 @@
-import { type LayerSettings, layerSettingsOf } from './layers.ts';
+import { latin1 } from './bytes.ts';
+import { type CutLine, CutLineFinder } from './cutLines.ts';
+import type { Drawing } from './drawing.ts';
 import * as mupdf from './mupdf.ts';
 import { ObjectCopier } from './ObjectCopier.ts';
 import type { PdfWriter } from './PdfWriter.ts';
 import { readContent } from './pageContent.ts';
+import type { SheetLayers } from './SheetLayers.ts';
 import type { PdfDictionary, Reference } from './values.ts';
 
 /** A page as a form that can be placed as often as needed; it fills the box from 0, 0 to its size, in points. */
@@ -10,19 +13,47 @@ export interface PageForm {
   form: Reference;
   width: number;
   height: number;
+  /** What was left out, measured from the page's upper left corner. */
+  cutLines: CutLine[];
 }
 
-/** Copies pages of one PDF into another as forms. */
+/** Lengths are in points. */
+export interface ReadSheet {
+  width: number;
+  height: number;
+  image: Drawing;
+  /** What was left out, measured from the upper left corner. */
+  cutLines: CutLine[];
+}
+
+export interface CopyingPages {
+  layers: SheetLayers;
+  /** Cut lines with these names are left out. */
+  cutLineNames?: readonly string[] | undefined;
+  /** The colour profile of RGB values where a page names none. */
+  rgbProfile?: Reference | undefined;
+}
+
+/** Copies pages of one PDF into another. */
 export class PageCopier {
   readonly #writer: PdfWriter;
   readonly #source: mupdf.PDFDocument;
+  readonly #cutLines: CutLineFinder | undefined;
   readonly #objects: ObjectCopier;
   readonly #forms = new Map<number, PageForm>();
 
-  constructor(writer: PdfWriter, source: mupdf.PDFDocument) {
+  constructor(writer: PdfWriter, source: mupdf.PDFDocument, { layers, cutLineNames, rgbProfile }: CopyingPages) {
+    const cutLines = cutLineNames && new CutLineFinder(cutLineNames);
+    const isCutName = (name: string) => cutLines?.isCutName(name) ?? false;
     this.#writer = writer;
     this.#source = source;
-    this.#objects = new ObjectCopier(writer, source);
+    this.#cutLines = cutLines;
+    this.#objects = new ObjectCopier(writer, source, {
+      replacementOf: layers.of(source, isCutName),
+      contentOf: (form) => cutLines?.restOfForm(form),
+      isInkLeftOut: isCutName,
+      rgbProfile,
+    });
   }
 
   /** The visible part of a page, upright as readers show it. */
@@ -35,9 +66,18 @@ export class PageCopier {
     return form;
   }
 
-  /** The layers that the copied pages use, and which of them are shown. */
-  layers(): LayerSettings {
-    return layerSettingsOf(this.#source, this.#objects);
+  /** The only page of a sheet, to be drawn on a page of the same size. */
+  readSheet(): ReadSheet {
+    const page = this.#source.loadPage(0) as mupdf.PDFPage;
+    const [left, top, right, bottom] = page.getBounds();
+    const object = page.getObject();
+    const { lines = [], rest } = this.#cutLines?.readPage(page) ?? {};
+    const image: Drawing = {
+      content: `q\n${latin1(rest ?? readContent(object.get('Contents')))}\nQ\n`,
+      resources: this.#objects.copyResources(object.getInheritable('Resources')) as Drawing['resources'],
+    };
+    page.destroy();
+    return { width: right - left, height: bottom - top, image, cutLines: lines };
   }
 
   #copyPage(index: number): PageForm {
@@ -46,17 +86,20 @@ export class PageCopier {
     const [left, top, right, bottom] = bounds;
     const toView = page.getTransform(); // Its y axis points down.
     const object = page.getObject();
+    const { lines = [], rest } = this.#cutLines?.readPage(page) ?? {};
     const dictionary: PdfDictionary = {
       Type: '/XObject',
       Subtype: '/Form',
       BBox: mupdf.Rect.transform(bounds, mupdf.Matrix.invert(toView)),
       Matrix: mupdf.Matrix.concat(toView, [1, 0, 0, -1, -left, bottom]),
-      Resources: this.#objects.copy(object.getInheritable('Resources')) ?? {},
+      Resources: this.#objects.copyResources(object.getInheritable('Resources')),
       Group: this.#transparencyGroup(object),
     };
-    const form = this.#copyContent(object.get('Contents'), dictionary);
+    const form = rest
+      ? this.#writer.addStream(dictionary, rest)
+      : this.#copyContent(object.get('Contents'), dictionary);
     page.destroy();
-    return { form, width: right - left, height: bottom - top };
+    return { form, width: right - left, height: bottom - top, cutLines: lines };
   }
 
   #copyContent(contents: mupdf.PDFObject, dictionary: PdfDictionary): Reference {

@@ -14,6 +14,7 @@ export class PdfWriter {
   readonly #path: string;
   readonly #temporary: string;
   readonly #file: number;
+  #isOpen = true;
   /** Where each object begins; 0 while it is only reserved. */
   readonly #offsets = [0];
   #position = 0;
@@ -72,14 +73,19 @@ export class PdfWriter {
     this.#write(`xref\n0 ${size}\n${entries.join('')}trailer\n${writeValue(trailer)}\n`);
     this.#write(`startxref\n${tableStart}\n%%EOF\n`);
     this.#flush();
-    closeSync(this.#file);
+    this.#close();
     renameSync(this.#temporary, this.#path);
   }
 
   /** Leaves no file behind. */
   discard(): void {
-    closeSync(this.#file);
+    this.#close();
     rmSync(this.#temporary, { force: true });
+  }
+
+  #close(): void {
+    if (this.#isOpen) closeSync(this.#file);
+    this.#isOpen = false;
   }
 
   #begin({ number }: Reference): void {
@@ -112,6 +118,6 @@ function writeAll(file: number, bytes: Uint8Array): void {
   for (let written = 0; written < bytes.length; ) written += writeSync(file, bytes, written);
 }
 
-function dateString(date: Date): Uint8Array {
+export function dateString(date: Date): Uint8Array {
   return Buffer.from(`D:${date.toISOString().replace(/[-:T]|\..*/g, '')}Z`);
 }

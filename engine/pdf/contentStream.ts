@@ -72,23 +72,37 @@ export function* readOperations(content: Uint8Array): Generator<Operation, void>
   }
 }
 
+/** Bytes of a content stream that give way to other text. */
+export interface Edit {
+  from: number;
+  to: number;
+  text: string;
+}
+
 /**
  * Rewrites a content stream: `edit` answers the text that takes an operation's place, or nothing to keep it.
  * All other bytes stay as they are; without a change the content itself comes back.
  */
 export function editContent(content: Uint8Array, edit: (operation: Operation) => string | undefined): Uint8Array {
-  let edited: ByteWriter | undefined;
-  let copied = 0;
+  const edits: Edit[] = [];
   for (const operation of readOperations(content)) {
     const text = edit(operation);
-    if (text === undefined) continue;
-    edited ??= new ByteWriter(content.length);
-    edited.copy(content, copied, operation.start);
+    if (text !== undefined) edits.push({ from: operation.start, to: operation.end, text });
+  }
+  return applyEdits(content, edits);
+}
+
+/** `edits` are in the content's order. */
+export function applyEdits(content: Uint8Array, edits: readonly Edit[]): Uint8Array {
+  if (!edits.length) return content;
+  const edited = new ByteWriter(content.length);
+  let copied = 0;
+  for (const { from, to, text } of edits) {
+    edited.copy(content, copied, from);
     // The blank keeps the text apart from an operator that had needed none before a bracket or a name.
     if (text) edited.text(` ${text}`);
-    copied = operation.end;
+    copied = to;
   }
-  if (!edited) return content;
   edited.copy(content, copied, content.length);
   return edited.finish();
 }

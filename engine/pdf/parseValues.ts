@@ -1,5 +1,6 @@
+import { isUtf8 } from 'node:buffer';
 import { endOfComment, endOfHexString, endOfString, endOfWord, isRegular, isWhite, latin1 } from './bytes.ts';
-import { type PdfDictionary, type PdfValue, Reference } from './values.ts';
+import { type PdfDictionary, type PdfValue, Reference, toStrayByte } from './values.ts';
 
 const END = Symbol('end');
 /** Makes a reference of the two numbers before it. */
@@ -81,7 +82,8 @@ function readWord(word: string): PdfValue | undefined | typeof REFERENCE {
 
 function readName(name: string): string {
   const plain = name.replace(/#([0-9a-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)));
-  return Buffer.from(plain, 'latin1').toString('utf8');
+  const bytes = Buffer.from(plain, 'latin1');
+  return isUtf8(bytes) ? bytes.toString('utf8') : plain.replace(/[^\0-\x7f]/g, (byte) => toStrayByte(byte));
 }
 
 function readHex(text: string): Uint8Array {

@@ -1,16 +1,14 @@
 import type { MarkPosition, RegisterMark, WhiteUnder } from '../../app/shared/engineCommands.ts';
 import { OVERPRINT, spotColor } from './color.ts';
-import { type PdfDictionary, writeNumbers } from './values.ts';
+import { type Drawing, NOTHING } from './drawing.ts';
+import { writeNumbers } from './values.ts';
 
-/** Content to be drawn in millimetres with the origin at the sheet's top-left corner, and the resources it names. */
-export interface Drawing {
-  content: string;
-  resources: { ColorSpace?: PdfDictionary; ExtGState?: PdfDictionary };
-}
+/** What a nested sheet calls the drawing of its marks. */
+export const REGISTER_MARKS = 'RegisterMarks';
 
-const NOTHING: Drawing = { content: '', resources: {} };
 const CORNERS = { tl: true, tr: true, bl: true, br: true };
 
+/** Drawn in millimetres with the origin at the sheet's top-left corner. */
 export function drawRegisterMarks(
   mark: RegisterMark | null | undefined,
   whiteUnder: WhiteUnder | null | undefined,
@@ -18,27 +16,42 @@ export function drawRegisterMarks(
   sheetHeight: number,
 ): Drawing {
   if (!mark?.enabled) return NOTHING;
-  const places = Object.entries(mark.positions ?? CORNERS).flatMap(([position, isOn]) =>
-    isOn ? [place(position as MarkPosition)] : [],
-  );
-  if (mark.type === 'L') return drawCornerLines(mark, places, sheetWidth, sheetHeight);
+  if (mark.type === 'L') return drawCornerLines(mark, placesOf(mark), sheetWidth, sheetHeight);
 
-  const { diameter = 5, margin = 2.5 } = mark;
-  if (diameter <= 0) return NOTHING;
-  const inset = margin + diameter / 2;
-  const centres = places.map(
-    ({ right, down }): Point => [along(right, inset, sheetWidth), along(down, inset, sheetHeight)],
-  );
-  const discs = `0 0 0 1 k ${centres.map((centre) => disc(centre, diameter / 2)).join('')}f\n`;
+  const marks = roundMarks(mark, sheetWidth, sheetHeight);
+  if (!marks.length) return NOTHING;
+  const discs = `0 0 0 1 k ${marks.map(disc).join('')}f\n`;
   if (!whiteUnder?.enabled) return { content: discs, resources: {} };
 
   // The black overprints, or it would take the white away from below itself.
   const { size = 7, spotName = 'Spot1', overprint = true } = whiteUnder;
-  const white = `/White cs 1 scn ${centres.map((centre) => disc(centre, size / 2)).join('')}f\n`;
+  const white = `/White cs 1 scn ${marks.map(({ centre }) => disc({ centre, radius: size / 2 })).join('')}f\n`;
   return {
     content: `q ${overprint ? '/Overprint gs ' : ''}${white}/Overprint gs ${discs}Q\n`,
     resources: { ColorSpace: { White: spotColor(spotName, [0, 0, 0, 0]) }, ExtGState: { Overprint: OVERPRINT } },
   };
+}
+
+interface RoundMark {
+  centre: Point;
+  radius: number;
+}
+
+/** In millimetres from the sheet's top-left corner. */
+export function roundMarks(mark: RegisterMark, sheetWidth: number, sheetHeight: number): RoundMark[] {
+  const { diameter = 5, margin = 2.5, orientationDiameter = diameter } = mark;
+  if (diameter <= 0) return [];
+  const inset = margin + diameter / 2;
+  return placesOf(mark).map(({ right, down }) => ({
+    centre: [along(right, inset, sheetWidth), along(down, inset, sheetHeight)],
+    radius: (right === 1 && down === 1 ? orientationDiameter : diameter) / 2,
+  }));
+}
+
+function placesOf({ positions }: RegisterMark) {
+  return Object.entries(positions ?? CORNERS).flatMap(([position, isOn]) =>
+    isOn ? [place(position as MarkPosition)] : [],
+  );
 }
 
 type Point = [x: number, y: number];
@@ -74,7 +87,7 @@ function drawCornerLines(
 /** How far a curve's handles reach to look like a quarter of a circle. */
 const HANDLE = 0.5522847;
 
-function disc([x, y]: Point, radius: number): string {
+export function disc({ centre: [x, y], radius }: RoundMark): string {
   const handle = radius * HANDLE;
   const quarter = (fromX: number, fromY: number, toX: number, toY: number) =>
     `${writeNumbers(

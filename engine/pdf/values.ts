@@ -41,8 +41,16 @@ export function writeNumbers(...values: number[]): string {
   return values.map(writeNumber).join(' ');
 }
 
+/**
+ * Older programs write Korean names in an encoding of their own. Their bytes travel as half characters, which no
+ * text has, so that a name is written as it was read.
+ */
+const STRAY_BYTES = 0xdc00;
+const HAS_STRAY_BYTES = /[\udc80-\udcff]/;
+export const toStrayByte = (byte: string) => String.fromCharCode(STRAY_BYTES + byte.charCodeAt(0));
+
 function writeName(name: string): string {
-  const plain = Buffer.from(name, 'utf8').toString('latin1');
+  const plain = Buffer.from(name, HAS_STRAY_BYTES.test(name) ? 'latin1' : 'utf8').toString('latin1');
   return `/${plain.replace(NOT_PLAIN_IN_NAMES, (char) => `#${char.charCodeAt(0).toString(16).padStart(2, '0')}`)}`;
 }
 

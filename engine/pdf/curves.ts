@@ -1,4 +1,4 @@
-import type { Matrix } from '../pdf/mupdf.ts';
+import type { Matrix } from './mupdf.ts';
 
 /** Where a line goes to, or the two handles and the end of a Bézier curve. */
 export type Piece = [x: number, y: number] | [x1: number, y1: number, x2: number, y2: number, x: number, y: number];
@@ -20,29 +20,36 @@ export function transformed({ start, pieces, closed }: Curve, [a, b, c, d, e, f]
   return { start: move(start), pieces: pieces.map(move), closed };
 }
 
-/**
- * The closed curves among those given. Some programs draw every side of a shape by itself: what meets within
- * `gap` is put together.
- */
-export function closedCurves(curves: readonly Curve[], gap: number): Curve[] {
-  const closed = curves.filter((curve) => curve.closed);
-  const open = curves.filter((curve) => !curve.closed && curve.pieces.length);
-  const meet = (one: readonly number[], other: readonly number[]) =>
-    Math.hypot(one[0]! - other[0]!, one[1]! - other[1]!) <= gap;
+/** In points: what a plotter would not notice. */
+const SMALL_GAP = 0.3;
 
+/** Some programs draw every side of a shape by itself: what meets is put together. */
+export function joinCurves(curves: readonly Curve[]): Curve[] {
+  const joined = curves.filter((curve) => curve.closed);
+  const open = curves.filter((curve) => !curve.closed && curve.pieces.length);
   for (let curve = open.pop(); curve; curve = open.pop()) {
-    let end = endOf(curve.pieces.at(-1)!);
-    while (!meet(end, curve.start)) {
-      const next = open.findIndex(({ start, pieces }) => meet(end, start) || meet(end, endOf(pieces.at(-1)!)));
-      if (next < 0) break;
-      const [found] = open.splice(next, 1) as [Curve];
-      const { start, pieces } = meet(end, found.start) ? found : reversed(found);
-      curve = { ...curve, pieces: [...curve.pieces, start, ...pieces] };
-      end = endOf(pieces.at(-1)!);
-    }
-    if (meet(end, curve.start)) closed.push({ ...curve, closed: true });
+    const longer = extended(curve, open);
+    joined.push(longer.closed ? longer : extended(reversed(longer), open));
   }
-  return closed;
+  return joined;
+}
+
+/** Takes out of `others` what continues the curve at its end. */
+function extended(curve: Curve, others: Curve[]): Curve {
+  const pieces = [...curve.pieces];
+  for (let end = endOf(pieces.at(-1)!); !meet(end, curve.start); end = endOf(pieces.at(-1)!)) {
+    const next = others.findIndex((other) => meet(end, other.start) || meet(end, endOf(other.pieces.at(-1)!)));
+    if (next < 0) break;
+    const [found] = others.splice(next, 1) as [Curve];
+    const { start, pieces: added } = meet(end, found.start) ? found : reversed(found);
+    if (start[0] !== end[0] || start[1] !== end[1]) pieces.push(start);
+    pieces.push(...added);
+  }
+  return { ...curve, pieces, closed: meet(endOf(pieces.at(-1)!), curve.start) };
+}
+
+function meet(one: readonly number[], other: readonly number[]): boolean {
+  return Math.hypot(one[0]! - other[0]!, one[1]! - other[1]!) <= SMALL_GAP;
 }
 
 function reversed({ start, pieces, closed }: Curve): Curve {

@@ -1,0 +1,412 @@
+import { applyEdits, type Edit, type Operation, readOperations } from './contentStream.ts';
+import { type Curve, endOf, type Piece, transformed } from './curves.ts';
+import * as mupdf from './mupdf.ts';
+import { readContent } from './pageContent.ts';
+import type { PdfValue } from './values.ts';
+
+/** A line along which a part is cut. Lengths are in points; on a page, y points down from its upper left corner. */
+export interface CutLine {
+  curve: Curve;
+  pen: Pen;
+  /** Of the ink it is drawn in and the layers it lies on, as `comparable` writes them. */
+  names: readonly string[];
+}
+
+export interface Pen {
+  /** 0 as well where an area was filled and no line drawn. */
+  width: number;
+  /** Lengths of strokes and gaps; none for an unbroken line. */
+  dashes: readonly number[];
+  dashStart: number;
+}
+
+export interface CutContent {
+  lines: CutLine[];
+  /** Something is drawn on the wanted layers or in the wanted inks, if only a picture. */
+  isThere: boolean;
+  /** The content without all that; nothing when there is no such thing. */
+  rest?: Uint8Array;
+}
+
+/** Korean letters come composed or in parts, as the system that a file was drawn on spells them. */
+export const comparable = (name: string) => name.normalize('NFC').trim().toLowerCase();
+
+/** An ink or the lack of a special one. */
+interface Ink {
+  readonly names: readonly string[];
+  readonly isCut: boolean;
+}
+
+interface GraphicsState {
+  readonly matrix: mupdf.Matrix;
+  readonly stroke: Ink;
+  readonly fill: Ink;
+  readonly pen: Pen;
+}
+
+interface OpenLayer {
+  readonly names: readonly string[];
+  readonly isCut: boolean;
+}
+
+const PLAIN: Ink = { names: [], isCut: false };
+const START: GraphicsState = {
+  matrix: mupdf.Matrix.identity,
+  stroke: PLAIN,
+  fill: PLAIN,
+  pen: { width: 1, dashes: [], dashStart: 0 },
+};
+const DEEPEST_FORM = 30;
+
+/** What is left to paint when the line, or the area, of an operation that paints both is taken away. */
+const FILL_ALONE: Record<string, string> = { B: 'f', b: 'f', 'B*': 'f*', 'b*': 'f*' };
+const STROKE_ALONE: Record<string, string> = { B: 'S', b: 's', 'B*': 'S', 'b*': 's' };
+
+/**
+ * Tells the cut lines of one document from its artwork. They are drawn on a layer or in a spot colour with one of the
+ * given names; either will do, since tools that rewrite files drop layers.
+ */
+export class CutLineFinder {
+  readonly #names: ReadonlySet<string>;
+  /** A form is read once, however often it is drawn. */
+  readonly #forms = new Map<string, CutContent>();
+  readonly #restOfForms = new Map<number, Uint8Array>();
+  #depth = 0;
+
+  constructor(names: Iterable<string>) {
+    this.#names = new Set(Array.from(names, comparable));
+  }
+
+  isCutName(name: string): boolean {
+    return this.#names.has(comparable(name));
+  }
+
+  readPage(page: mupdf.PDFPage): CutContent {
+    const [left, top] = page.getBounds();
+    const toView = mupdf.Matrix.concat(page.getTransform(), mupdf.Matrix.translate(-left, -top));
+    const object = page.getObject();
+    const found = this.#read(readContent(object.get('Contents')), object.getInheritable('Resources'), START, false);
+    return { ...found, lines: found.lines.map((line) => moved(line, toView)) };
+  }
+
+  /** The content without cut lines of a form that pages read before have drawn; nothing when it had none. */
+  restOfForm(number: number): Uint8Array | undefined {
+    return this.#restOfForms.get(number);
+  }
+
+  #read(content: Uint8Array, resources: mupdf.PDFObject, start: GraphicsState, isOnCutLayer: boolean): CutContent {
+    const lines: CutLine[] = [];
+    const edits: Edit[] = [];
+    let isThere = false;
+    let state = start;
+    const saved: GraphicsState[] = [];
+    const layers: OpenLayer[] = [];
+    let cutLayers = isOnCutLayer ? 1 : 0;
+    const path = new PathBuilder();
+
+    const named = (kind: string, value: PdfValue | undefined) =>
+      resources.isDictionary() ? resources.get(kind, nameOf(value)) : resources;
+    const layerNames = () => layers.flatMap(({ names }) => names);
+    const leaveOut = ({ start: from, end: to }: Operation, text = '') => void edits.push({ from, to, text });
+    const paint = (operation: Operation, strokes: boolean, fills: boolean) => {
+      const isCutStroke = strokes && (cutLayers > 0 || state.stroke.isCut);
+      const isCutFill = fills && (cutLayers > 0 || state.fill.isCut);
+      if (isCutStroke || isCutFill) {
+        isThere = true;
+        const pen = isCutStroke ? state.pen : { ...START.pen, width: 0 };
+        const names = [...(isCutStroke ? state.stroke : state.fill).names, ...layerNames()];
+        for (const curve of path.finish(fills)) lines.push(moved({ curve, pen, names }, state.matrix));
+
+        const { operator } = operation;
+        const remaining = isCutStroke === isCutFill ? undefined : (isCutStroke ? FILL_ALONE : STROKE_ALONE)[operator];
+        if (remaining) leaveOut(operation, remaining);
+        else if (path.clips || path.start < 0) leaveOut(operation, 'n');
+        else edits.push({ from: path.start, to: operation.end, text: '' });
+      }
+      path.clear();
+    };
+    const useInk = (operation: Operation, kind: 'stroke' | 'fill') => {
+      state = { ...state, [kind]: this.#ink(named('ColorSpace', operation.operands[0])) };
+    };
+
+    for (const operation of readOperations(content)) {
+      const { operator } = operation;
+      switch (operator) {
+        case 'q':
+          saved.push(state);
+          break;
+        case 'Q':
+          state = saved.pop() ?? state;
+          break;
+        case 'cm':
+          state = { ...state, matrix: mupdf.Matrix.concat(numbersOf(operation) as mupdf.Matrix, state.matrix) };
+          break;
+        case 'w':
+          state = { ...state, pen: { ...state.pen, width: numbersOf(operation)[0] ?? 1 } };
+          break;
+        case 'd': {
+          const [dashes, dashStart] = operation.operands;
+          state = { ...state, pen: { ...state.pen, dashes: onlyNumbers(dashes), dashStart: Number(dashStart) || 0 } };
+          break;
+        }
+        case 'gs': {
+          const settings = named('ExtGState', operation.operands[0]);
+          const width = settings.isDictionary() ? settings.get('LW') : settings;
+          if (width.isNumber()) state = { ...state, pen: { ...state.pen, width: width.asNumber() } };
+          break;
+        }
+        case 'CS':
+          useInk(operation, 'stroke');
+          break;
+        case 'cs':
+          useInk(operation, 'fill');
+          break;
+        case 'G':
+        case 'RG':
+        case 'K':
+          state = { ...state, stroke: PLAIN };
+          break;
+        case 'g':
+        case 'rg':
+        case 'k':
+          state = { ...state, fill: PLAIN };
+          break;
+        case 'BMC':
+          layers.push({ names: [], isCut: false });
+          break;
+        case 'BDC': {
+          const [tag, properties] = operation.operands;
+          const layer =
+            tag === '/OC'
+              ? this.#layer(named('Properties', properties))
+              : { names: tag === FORMER_NAMES ? formerNames(properties) : [], isCut: false };
+          layers.push(layer);
+          if (layer.isCut) {
+            cutLayers++;
+            leaveOut(operation);
+          }
+          break;
+        }
+        case 'EMC':
+          if (layers.pop()?.isCut) {
+            cutLayers--;
+            leaveOut(operation);
+          }
+          break;
+        case 'Do': {
+          const object = named('XObject', operation.operands[0]);
+          if (object.isNull()) break;
+          const isCut = cutLayers > 0 || this.#layer(object.get('OC')).isCut;
+          if (isCut) {
+            isThere = true;
+            leaveOut(operation);
+          }
+          const found = this.#readForm(object, resources, state, isCut);
+          isThere ||= found.isThere;
+          for (const line of found.lines) {
+            lines.push(moved({ ...line, names: [...line.names, ...layerNames()] }, state.matrix));
+          }
+          break;
+        }
+        case 'BI':
+        case 'sh':
+        case 'Tj':
+        case 'TJ':
+        case "'":
+        case '"':
+          if (cutLayers) isThere = true;
+          if (cutLayers || (state.fill.isCut && operator !== 'BI' && operator !== 'sh')) {
+            leaveOut(operation, operator === "'" || operator === '"' ? 'T*' : '');
+          }
+          break;
+        case 'n':
+          path.clear();
+          break;
+        case 's':
+          path.close();
+          paint(operation, true, false);
+          break;
+        case 'S':
+          paint(operation, true, false);
+          break;
+        case 'f':
+        case 'F':
+        case 'f*':
+          paint(operation, false, true);
+          break;
+        case 'B':
+        case 'B*':
+        case 'b':
+        case 'b*':
+          paint(operation, true, true);
+          break;
+        default:
+          if (cutLayers || state.stroke.isCut || state.fill.isCut) path.add(operation);
+      }
+    }
+    return { lines, isThere, ...(edits.length && { rest: applyEdits(content, edits) }) };
+  }
+
+  /** Its lines are measured where the form is drawn, before the matrix that holds there. */
+  #readForm(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: GraphicsState, isCut: boolean): CutContent {
+    if (!isForm(form) || this.#depth >= DEEPEST_FORM) return { lines: [], isThere: false };
+    const number = form.isIndirect() ? form.asIndirect() : 0;
+    const { stroke, fill, pen } = state;
+    const key = JSON.stringify([number, isCut, stroke, fill, pen]);
+    let found = number ? this.#forms.get(key) : undefined;
+    if (!found) {
+      const own = form.get('Resources');
+      const matrix = form.get('Matrix');
+      const inner = { stroke, fill, pen, matrix: matrix.isArray() ? (matrix.asJS() as mupdf.Matrix) : START.matrix };
+      this.#depth++;
+      found = this.#read(readContent(form), own.isDictionary() ? own : outerResources, inner, isCut);
+      this.#depth--;
+      this.#forms.set(key, found);
+      if (found.rest && !isCut) this.#restOfForms.set(number, found.rest);
+    }
+    return found;
+  }
+
+  /** A group of a document's layers, or a rule that names several. */
+  #layer(layer: mupdf.PDFObject): OpenLayer {
+    if (!layer.isDictionary()) return { names: [], isCut: false };
+    const name = layer.get('Name');
+    const names = name.isString()
+      ? [comparable(name.asString())]
+      : listOf(layer.get('OCGs')).flatMap((one) => this.#layer(one).names);
+    return { names, isCut: names.some((one) => this.#names.has(one)) };
+  }
+
+  #ink(space: mupdf.PDFObject): Ink {
+    if (!space.isArray()) return PLAIN;
+    const kind = space.get(0).toString();
+    if (kind !== '/Separation' && kind !== '/DeviceN') return PLAIN;
+    const names = listOf(space.get(1)).flatMap((ink) => (ink.isName() ? comparable(ink.asName()) : []));
+    return { names, isCut: names.some((name) => this.#names.has(name)) };
+  }
+}
+
+// ---- Lines that were given another ink -----------------------------------------------------------
+
+const FORMER_NAMES = '/FormerNames';
+
+/** Keeps the names that told a cut line from others, for who reads the file again. */
+export function withFormerNames(names: readonly string[], content: string): string {
+  const list = names.map((name) => `<${Buffer.from(name).toString('hex')}>`);
+  return `${FORMER_NAMES} <</Names [${list.join(' ')}]>> BDC\n${content}EMC\n`;
+}
+
+function formerNames(properties: PdfValue | undefined): string[] {
+  const names = properties && typeof properties === 'object' && 'Names' in properties ? properties.Names : undefined;
+  return Array.isArray(names)
+    ? names.flatMap((name) => (name instanceof Uint8Array ? Buffer.from(name).toString() : []))
+    : [];
+}
+
+// ---- Paths ---------------------------------------------------------------------------------------
+
+const numbersOf = (operation: Operation) => onlyNumbers(operation.operands);
+const onlyNumbers = (list: PdfValue | undefined) =>
+  Array.isArray(list) ? list.filter((value) => typeof value === 'number') : [];
+const nameOf = (value: PdfValue | undefined) => (typeof value === 'string' ? value.slice(1) : '');
+
+const isForm = (object: mupdf.PDFObject) => object.isStream() && object.get('Subtype').toString() === '/Form';
+
+function listOf(object: mupdf.PDFObject): mupdf.PDFObject[] {
+  return object.isArray() ? Array.from({ length: object.length }, (_, index) => object.get(index)) : [object];
+}
+
+export function moved({ curve, pen, names }: CutLine, matrix: mupdf.Matrix): CutLine {
+  const [a, b, c, d] = matrix;
+  const scale = Math.sqrt(Math.abs(a * d - b * c));
+  return {
+    curve: transformed(curve, matrix),
+    pen: {
+      width: pen.width * scale,
+      dashes: pen.dashes.map((length) => length * scale),
+      dashStart: pen.dashStart * scale,
+    },
+    names,
+  };
+}
+
+class PathBuilder {
+  /** Where it begins in the content. */
+  start = -1;
+  /** What is drawn next is cut off at its edge. */
+  clips = false;
+  #curves: Curve[] = [];
+
+  add(operation: Operation): void {
+    switch (operation.operator) {
+      case 'm': {
+        const [x = 0, y = 0] = numbersOf(operation);
+        this.#begin(x, y);
+        break;
+      }
+      case 're': {
+        const [x = 0, y = 0, width = 0, height = 0] = numbersOf(operation);
+        this.#begin(x, y);
+        this.#draw([x + width, y], [x + width, y + height], [x, y + height]);
+        this.close();
+        break;
+      }
+      case 'l':
+      case 'c':
+        this.#draw(numbersOf(operation) as Piece);
+        break;
+      case 'v':
+        this.#draw([...this.#position(), ...(numbersOf(operation) as [number, number, number, number])]);
+        break;
+      case 'y': {
+        const [x1 = 0, y1 = 0, x = 0, y = 0] = numbersOf(operation);
+        this.#draw([x1, y1, x, y, x, y]);
+        break;
+      }
+      case 'h':
+        this.close();
+        break;
+      case 'W':
+      case 'W*':
+        this.clips = true;
+        break;
+      default:
+        return;
+    }
+    if (this.start < 0) this.start = operation.start;
+  }
+
+  close(): void {
+    const curve = this.#curves.at(-1);
+    if (curve) curve.closed = true;
+  }
+
+  /** Areas are closed whether or not their outline is. */
+  finish(isFilled: boolean): Curve[] {
+    const drawn = this.#curves.filter(({ pieces }) => pieces.length);
+    return isFilled ? drawn.map((curve) => ({ ...curve, closed: true })) : drawn;
+  }
+
+  clear(): void {
+    this.#curves = [];
+    this.start = -1;
+    this.clips = false;
+  }
+
+  #begin(x: number, y: number): void {
+    this.#curves.push({ start: [x, y], pieces: [], closed: false });
+  }
+
+  #draw(...pieces: Piece[]): void {
+    const curve = this.#curves.at(-1);
+    // A line after a closed one starts where that one did.
+    if (curve?.closed) this.#begin(...curve.start);
+    this.#curves.at(-1)?.pieces.push(...pieces);
+  }
+
+  #position(): [x: number, y: number] {
+    const curve = this.#curves.at(-1);
+    const last = curve?.closed ? undefined : curve?.pieces.at(-1);
+    return last ? endOf(last) : (curve?.start ?? [0, 0]);
+  }
+}

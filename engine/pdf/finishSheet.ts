@@ -1,0 +1,80 @@
+import { randomUUID } from 'node:crypto';
+import { escaped } from '../xmlText.ts';
+import { type Drawing, stack } from './drawing.ts';
+import { outputIntent, type Press } from './outputIntent.ts';
+import { dateString, type PdfWriter } from './PdfWriter.ts';
+import { type PdfDictionary, textString } from './values.ts';
+
+/** One page to be printed or cut. Lengths are in points. */
+export interface Sheet {
+  width: number;
+  height: number;
+  /** From the lowest to the uppermost. */
+  drawings: readonly Drawing[];
+  layers?: PdfDictionary | undefined;
+  /** Makes the file PDF/X-4, which presses take without questions. */
+  press?: Press | null | undefined;
+  title?: string;
+  /** Further entries of the catalog. */
+  catalog?: PdfDictionary;
+}
+
+/** Writes the page and ends the file. */
+export function finishSheet(writer: PdfWriter, sheet: Sheet): void {
+  const { content, resources } = stack(sheet.drawings);
+  const box = [0, 0, sheet.width, sheet.height];
+  const pages = writer.reserve();
+  const page = writer.add({
+    Type: '/Page',
+    Parent: pages,
+    MediaBox: box,
+    TrimBox: box,
+    Resources: resources,
+    Contents: writer.addStream({}, content),
+  });
+  writer.add({ Type: '/Pages', Kids: [page], Count: 1 }, pages);
+
+  const created = new Date();
+  const title = sheet.title || 'Moxtrel sheet';
+  const catalog = writer.add({
+    Type: '/Catalog',
+    Pages: pages,
+    OCProperties: sheet.layers,
+    ...(sheet.press && {
+      OutputIntents: [outputIntent(writer, sheet.press)],
+      Metadata: writer.addRawStream({ Type: '/Metadata', Subtype: '/XML' }, Buffer.from(metadata(title, created))),
+    }),
+    ...sheet.catalog,
+  });
+  const date = dateString(created);
+  writer.finish(catalog, { Title: textString(title), CreationDate: date, ModDate: date, Trapped: '/False' });
+}
+
+/** What PDF/X-4 wants to be told; it must agree with the document's properties. */
+function metadata(title: string, created: Date): string {
+  const date = created.toISOString().replace(/\.\d+/, '');
+  const id = `uuid:${randomUUID()}`;
+  return `<?xpacket begin="\ufeff" id="W5M0MpCehiHzreSzNTczkc9d"?>
+<x:xmpmeta xmlns:x="adobe:ns:meta/">
+ <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
+  <rdf:Description rdf:about=""
+    xmlns:dc="http://purl.org/dc/elements/1.1/"
+    xmlns:pdf="http://ns.adobe.com/pdf/1.3/"
+    xmlns:pdfxid="http://www.npes.org/pdfx/ns/id/"
+    xmlns:xmp="http://ns.adobe.com/xap/1.0/"
+    xmlns:xmpMM="http://ns.adobe.com/xap/1.0/mm/">
+   <pdfxid:GTS_PDFXVersion>PDF/X-4</pdfxid:GTS_PDFXVersion>
+   <pdf:Producer>Moxtrel Bridge</pdf:Producer>
+   <pdf:Trapped>False</pdf:Trapped>
+   <xmp:CreateDate>${date}</xmp:CreateDate>
+   <xmp:ModifyDate>${date}</xmp:ModifyDate>
+   <xmp:MetadataDate>${date}</xmp:MetadataDate>
+   <xmpMM:DocumentID>${id}</xmpMM:DocumentID>
+   <xmpMM:VersionID>1</xmpMM:VersionID>
+   <xmpMM:RenditionClass>default</xmpMM:RenditionClass>
+   <dc:title><rdf:Alt><rdf:li xml:lang="x-default">${escaped(title)}</rdf:li></rdf:Alt></dc:title>
+  </rdf:Description>
+ </rdf:RDF>
+</x:xmpmeta>
+<?xpacket end="w"?>`;
+}
