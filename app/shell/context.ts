@@ -1,6 +1,7 @@
 import type { Host, HostView, HostWindow } from '../host/index.ts';
 import type { Runtime } from '../service/base/runtime.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
+import type { JobsProgress } from '../shared/intake/jobsProgress.ts';
 import type { ChannelDesk } from './ChannelDesk.ts';
 import type {
   EngineBridge,
@@ -58,6 +59,8 @@ export interface Views {
   restoreAdminCookieBackup(): Promise<boolean>;
   completeAdminLogin(completion: LoginCompletion): void;
   resolveAuthInitAck(acknowledgement: LoginAcknowledgement): void;
+  /** On the taskbar, where a user who looks elsewhere sees it. */
+  showIntakeProgress(progress: JobsProgress): void;
   pushIntakeResultChanged(submitId: unknown): void;
   /** A batch of the direct intake changed. */
   forwardDirectChanged(id: unknown): void;

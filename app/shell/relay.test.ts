@@ -6,6 +6,7 @@ import { relayNotifications } from './relay.ts';
 const { shell, host, window } = await createMemoryShell();
 const heard: unknown[] = [];
 relayNotifications(shell, {
+  showIntakeProgress: (progress) => heard.push(['progress', progress]),
   pushIntakeResultChanged: (id) => heard.push(['result', id]),
   forwardDirectChanged: (id) => heard.push(['direct', id]),
 });

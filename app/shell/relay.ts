@@ -1,5 +1,6 @@
 import { APP_ORIGIN, originOf } from '../shared/address.ts';
 import { messageOf } from '../shared/errors.ts';
+import type { JobsProgress } from '../shared/intake/jobsProgress.ts';
 import { reacceptFields } from '../shared/intake/orderRow.ts';
 import type { ShellContext, Views } from './context.ts';
 
@@ -11,7 +12,7 @@ type Payload = Readonly<Record<string, unknown>> | null | undefined;
  */
 export function relayNotifications(
   { host, bus, stage }: ShellContext,
-  views: Pick<Views, 'pushIntakeResultChanged' | 'forwardDirectChanged'>,
+  views: Pick<Views, 'showIntakeProgress' | 'pushIntakeResultChanged' | 'forwardDirectChanged'>,
 ): void {
   const notify = bus.notification.bind(bus) as (key: string, data: unknown) => void;
 
@@ -19,6 +20,7 @@ export function relayNotifications(
     notify(key, data);
     const event = bus.resolveEventName(key);
     if (!event) return;
+    if (event === 'IntakeJobStatus') views.showIntakeProgress(data as JobsProgress);
     for (const { page } of host.windows()) {
       // Windows can show pages of the web service too; the shop's events are none of their business.
       if (originOf(page.url) !== APP_ORIGIN) continue;

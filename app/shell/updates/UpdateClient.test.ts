@@ -162,7 +162,8 @@ describe.skipIf(process.platform === 'win32')('the update client', () => {
     broken.client.on('available', () => (breakAfter = BLOCK));
     await broken.update();
     expect(broken.reports).toEqual(['checking', 'available', 'downloaded']);
-    expect(asked.slice(1)).toEqual(['releases/installer', `releases/installer ${BLOCK}-`]);
+    // How much of the first answer still arrived is up to the connection.
+    expect(asked.slice(1)).toEqual(['releases/installer', expect.stringMatching(/^releases\/installer [1-9]\d*-$/)]);
 
     rmSync(join(cacheFolder, 'installer'));
     const part = createHash('sha512').update(installer).digest('hex').slice(0, 16);

@@ -34,7 +34,6 @@ export function createViews(shell: ShellContext): Views {
   );
 
   const taskbar = new JobsTaskbar(shell);
-  bus.addObserver('IntakeJobStatus', taskbar, (progress) => taskbar.show(progress));
 
   // A window shows one embedded view at a time, so both take their steps in one line.
   const steps = new SerialQueue();
@@ -63,6 +62,7 @@ export function createViews(shell: ShellContext): Views {
     restoreAdminCookieBackup: () => cookies.restore(),
     completeAdminLogin: (completion) => void login.complete(completion),
     resolveAuthInitAck: (acknowledgement) => login.acknowledge(acknowledgement),
+    showIntakeProgress: (progress) => taskbar.show(progress),
     pushIntakeResultChanged: (submitId) => resultChanges.notify(String(submitId ?? '')),
     forwardDirectChanged: (id) => directRemote.forwardChanged(id),
   };
