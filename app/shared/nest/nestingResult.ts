@@ -1,3 +1,4 @@
+import type { CutWarning } from '../engineCommands.ts';
 import type { Polygon } from '../geometry/polygon.ts';
 
 /** A copy in its place: every point of `polygon` plus x and y. Coordinates are nesting units. */
@@ -45,13 +46,7 @@ export interface QkOutput {
   cutSize: number;
   cutPreviewPath: string | null;
   outputHint: OutputHint;
-  warnings: CutPdfWarning[];
-}
-
-export interface CutPdfWarning {
-  code: string;
-  count: number;
-  max_mm?: number;
+  warnings: CutWarning[];
 }
 
 /** A finished nesting job, as the window shows it. */

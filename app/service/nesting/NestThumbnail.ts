@@ -1,0 +1,75 @@
+import type { ChildProcess } from 'node:child_process';
+import { messageOf } from '../../shared/errors.ts';
+import type { ServiceLogger } from '../base/ServiceLogger.ts';
+import { endProcessTree } from '../engine/engineProcesses.ts';
+import { runEngine } from './runEngine.ts';
+
+const SMALLEST = 150;
+const LIMIT_MS = 120_000;
+
+/** Draws the preview of a finished sheet. Drawing a large one can fail for want of memory: then a smaller one will do. */
+export class NestThumbnail {
+  readonly #logger: ServiceLogger;
+  #child: ChildProcess | null = null;
+  #killed = false;
+
+  constructor(logger: ServiceLogger) {
+    this.#logger = logger;
+  }
+
+  async draw(pdfPath: string, outputPath: string, width = 800): Promise<void> {
+    this.#killed = false;
+    let failure: unknown;
+    for (const [attempt, size] of thumbnailWidths(width).entries()) {
+      try {
+        await this.#attempt(pdfPath, outputPath, size);
+        if (attempt > 0) this.#logger.log(`[NestThumb] recovered at reduced width=${size} (attempt ${attempt + 1})`);
+        return;
+      } catch (error) {
+        if (this.#killed) return;
+        failure = error;
+        this.#logger.warn(`[NestThumb] width=${size} failed: ${messageOf(error)}`);
+      }
+    }
+    throw failure;
+  }
+
+  /** Lets go of the sheet's files. The daemon cannot be stopped and finishes its drawing. */
+  kill(): void {
+    if (!this.#child) return;
+    this.#logger.log('[NestThumb] killed');
+    this.#killed = true;
+    endProcessTree(this.#child);
+    this.#child = null;
+  }
+
+  async #attempt(pdf_path: string, output_path: string, width: number): Promise<void> {
+    let outcome: { done: boolean; error: string } | null = null;
+    try {
+      await runEngine({
+        payload: { type: 'pdf_thumb', pdf_path, output_path, width },
+        label: 'NestThumb',
+        timeout: LIMIT_MS,
+        onStart: (child) => {
+          this.#child = child;
+        },
+        onMessage: ({ ok, error }) => {
+          outcome = { done: outcome?.done || ok === true, error: error || 'unknown error' };
+        },
+      });
+      const { done, error } = outcome ?? { done: true, error: '' };
+      if (!done) throw new Error(error);
+    } finally {
+      this.#child = null;
+    }
+  }
+}
+
+/** Each about half as large an image as the one before. */
+export function thumbnailWidths(width: number): number[] {
+  const widths: number[] = [];
+  for (let next = width; next >= SMALLEST; next = Math.floor(next * 0.6)) widths.push(next);
+  if (widths.length === 0) return [width];
+  if (widths.at(-1)! > SMALLEST) widths.push(SMALLEST);
+  return widths;
+}

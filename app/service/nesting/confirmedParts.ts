@@ -1,0 +1,34 @@
+import { readFile } from 'node:fs/promises';
+import type { NestedPartCount } from '../../shared/mediator/events.ts';
+import { jobFiles, readTicket } from '../hotfolder/jobFolders.ts';
+
+/** The copies of each part on a sheet, in the order in which its drawing names them. */
+export async function countParts(finalSvg: string): Promise<{ uuid: string; count: number }[]> {
+  const counts = new Map<string, number>();
+  for (const [, uuid] of (await readFile(finalSvg, 'utf8')).matchAll(/data-uuid="([^"]+)"/g)) {
+    counts.set(uuid!, (counts.get(uuid!) ?? 0) + 1);
+  }
+  return Array.from(counts, ([uuid, count]) => ({ uuid, count }));
+}
+
+/** What is known of each part, and how many of its copies still have to be nested. */
+export async function describeParts(
+  counts: readonly { uuid: string; count: number }[],
+  requestedQuantities: Readonly<Record<string, number>>,
+  workFolder: string,
+): Promise<NestedPartCount[]> {
+  return Promise.all(
+    counts.map(async ({ uuid, count }) => {
+      const ticket = await readTicket(jobFiles(workFolder, uuid).ticket);
+      const requestedCount = requestedQuantities[uuid] || count;
+      return {
+        uuid,
+        count,
+        originalName: ticket?.original_name || '',
+        enqueuedAt: ticket?.history?.[0]?.ts || '',
+        requestedCount,
+        remaining: Math.max(0, requestedCount - count),
+      };
+    }),
+  );
+}
