@@ -40,7 +40,7 @@ export class ChromiumHost implements Host {
   readonly life: Life;
   readonly #parts: ReturnType<typeof createDesktop>;
   readonly #server = new ShellServer();
-  readonly #windows: ChromiumWindow[] = [];
+  readonly #windows = new Set<ChromiumWindow>();
   readonly #sessions = new Map<string, ChromiumSession>();
   readonly #parcels: Parcels;
   readonly #profileDir: string;
@@ -153,7 +153,7 @@ export class ChromiumHost implements Host {
   }
 
   windows(): readonly HostWindow[] {
-    return this.#windows.filter((window) => !window.destroyed);
+    return [...this.#windows];
   }
 
   session(partition = MAIN_PARTITION): ChromiumSession {
@@ -187,9 +187,10 @@ export class ChromiumHost implements Host {
     const { width, height } = options;
     const isPlaced = shell === this.#mainShell && !this.options.headless;
     await Promise.all([isPlaced || shell.setBounds({ width, height }), page.frame.show(true)]);
-    this.#windows.push(window);
+    this.#windows.add(window);
     window.onClosed(() => {
-      if (this.windows().length === 0) this.life.allWindowsClosed.emit();
+      this.#windows.delete(window);
+      if (this.#windows.size === 0) this.life.allWindowsClosed.emit();
     });
     return window;
   }
@@ -219,7 +220,7 @@ export class ChromiumHost implements Host {
     } else if (command === 'toggleDevTools') {
       await this.#browser?.connection.browser.send('Target.openDevTools', { targetId: page.target.id });
     } else if (command === 'minimize') {
-      this.#windows.find((window) => window.page.frame.window === page.frame.window)?.minimize();
+      [...this.#windows].find((window) => window.page.frame.window === page.frame.window)?.minimize();
     } else if (command === 'quit') {
       this.life.quit();
     }

@@ -1,6 +1,6 @@
 import { open, readFile } from 'node:fs/promises';
 import { extname, join, normalize, sep } from 'node:path';
-import { APP_ORIGIN, localFilePath } from '../../../shared/address.ts';
+import { localFilePath } from '../../../shared/address.ts';
 
 export interface FileAnswer {
   readonly status: number;
@@ -35,21 +35,20 @@ export async function answerOwnAddress(
   address: string,
   range: string | undefined,
 ): Promise<FileAnswer> {
-  const localFile = localFilePath(address);
-  const path = localFile ?? applicationFile(appDir, address);
-  if (path === null) return nothing(404);
-  const type = TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream';
   try {
+    const localFile = localFilePath(address);
+    const path = localFile ?? applicationFile(appDir, address);
+    const type = TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream';
     return localFile === null ? whole(await readFile(path), type) : await part(path, type, range);
   } catch {
-    return nothing(404);
+    return nothing(404); // No such file, or an address that names none.
   }
 }
 
-function applicationFile(appDir: string, address: string): string | null {
-  const { pathname } = new URL(address);
-  const path = normalize(join(appDir, decodeURIComponent(pathname.slice(1))));
-  return path.startsWith(normalize(appDir) + sep) && address.startsWith(`${APP_ORIGIN}/`) ? path : null;
+function applicationFile(appDir: string, address: string): string {
+  const path = join(appDir, decodeURIComponent(new URL(address).pathname));
+  if (!path.startsWith(normalize(appDir) + sep)) throw new Error(`${address} leads out of the application`);
+  return path;
 }
 
 async function part(path: string, type: string, range: string | undefined): Promise<FileAnswer> {
@@ -77,10 +76,7 @@ async function part(path: string, type: string, range: string | undefined): Prom
 }
 
 /** The bytes that a range header asks for, `end` excluded. A header we can't read means the whole file. */
-export function readRange(
-  range: string | undefined,
-  size: number,
-): { start: number; end: number } | 'unsatisfiable' | null {
+function readRange(range: string | undefined, size: number): { start: number; end: number } | 'unsatisfiable' | null {
   const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(range ?? '') ?? [];
   if (from === undefined || to === undefined || (!from && !to)) return null;
   const start = from ? Number(from) : Math.max(0, size - Number(to));

@@ -28,7 +28,8 @@ export class Requests {
       this.#decide(event).catch((error: unknown) => {
         // A page that goes away takes its requests along; the browser then no longer knows them.
         if (error instanceof TargetGone || error instanceof CommandFailed) return;
-        this.rules.log(`A request of a page failed: ${String(error)}`);
+        this.rules.log(`${event.request.url} could not be answered: ${String(error)}`);
+        return target.send('Fetch.failRequest', { requestId: event.requestId, errorReason: 'Failed' });
       });
     });
   }

@@ -84,6 +84,7 @@ export class ChromiumSession implements HostSession {
     this.#readAll().catch(() => undefined);
     this.#watch ??= setInterval(() => {
       // Without a page nothing but this session changes the cookies.
+      // A reading that fails comes at the end of the last page, and then there is no other.
       if (this.#changed.count > 0 && this.#pages.size > 0) this.#readAll().catch(() => undefined);
     }, WATCH_MS).unref();
     return end;
