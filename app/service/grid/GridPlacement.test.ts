@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
-import { getPolygonBounds, type Polygon } from '../../shared/geometry/polygon.ts';
+import { getPolygonBounds, type Polygon, translatePolygon } from '../../shared/geometry/polygon.ts';
 import { placedOutlines } from '../placement/records.ts';
 import { checkSheet } from '../placement/sheetCheck.ts';
+import { RowSheet } from './RowSheet.ts';
 import type { RowPlacementResult } from './rowRecords.ts';
-import { copiesOf, GAP, layRows, sampleBin, shapes } from './sampleSheets.ts';
+import { copiesOf, GAP, layRows, sampleBin, shapes, silentLogger, units } from './sampleSheets.ts';
+import { rowResult } from './sheetResult.ts';
+import { ThreePhaseState } from './ThreePhaseState.ts';
+import { turned } from './turnedPart.ts';
 
 const { bin, marks } = sampleBin();
 /** A notch has straight sides, which let parts a hair's breadth closer to the mark than its corners do. */
@@ -30,6 +34,8 @@ function inBoxes(shape: Polygon): number {
 
 test.each([
   ['circles', shapes.circle(25), 300, 1],
+  ['small circles', shapes.circle(23), 400, 0.98],
+  ['squares down to the lower marks', shapes.strip(37, 37), 200, 0.98],
   ['hearts', shapes.heart(30), 300, 1.1],
   ['letters that reach into each other', shapes.letterT(40), 300, 1.2],
   ['small letters', shapes.letterL(22), 300, 0],
@@ -59,6 +65,34 @@ test.each([1, 2])('group %i keeps clear of the parts of earlier groups', async (
   const options = { externalExclusions: earlier, groupIndex };
   const result = await layRows(copiesOf(shapes.letterL(40), 150), bin, options);
   expect(expectSound(result, 150, earlier).placed).toBeGreaterThan(80);
+});
+
+test('a copy that has to pass an earlier part does not end on a register mark', async () => {
+  const earlier = translatePolygon(shapes.strip(484, 60), units(62), units(5));
+  const result = await layRows(copiesOf(shapes.strip(40, 40), 3), bin, {
+    externalExclusions: [earlier],
+    groupIndex: 2,
+  });
+  expect(expectSound(result, 3, [earlier]).placed).toBe(3);
+});
+
+test('what reaches into a notch for a mark, or far out of the bin, is taken out again', () => {
+  const { minX, minY } = getPolygonBounds(bin);
+  const sheet = new RowSheet(bin, getPolygonBounds(bin), [], GAP, silentLogger);
+  const state = new ThreePhaseState(sheet, 1);
+  const places = [
+    [minX, minY],
+    [minX - 0.4, 20],
+    [minX - 0.6, 40],
+  ] as const;
+  for (const [id, [x, y]] of places.entries()) {
+    const [path] = copiesOf(shapes.strip(40, 40), 1);
+    state.store({ part: turned({ ...path!, id }, 0), x, y });
+  }
+  const { placements, unplaced, fitness } = rowResult(state, 4, silentLogger);
+  expect(placements).toMatchObject([[{ id: 1 }]]);
+  expect(unplaced).toMatchObject([{ id: 0 }, { id: 2 }]);
+  expect(fitness).toBeCloseTo(1 + units(40) / sheet.binArea + 2 * 3);
 });
 
 test('what fits only when turned is turned; what fits nowhere is unplaced', async () => {

@@ -63,21 +63,23 @@ function pairRotation(
 
 /** Moves a copy out of the notch for a register mark: to the right in the bin's left half, else down. */
 function besideMark(state: ThreePhaseState, start: Place, logger: ServiceLogger): Place {
-  const { bin, binBounds } = state.sheet;
+  const { sheet } = state;
+  const { bin, binBounds } = sheet;
   if (bin.length <= 4) return start;
   const outline = toPath(bin);
   const middle = binBounds.minX + binBounds.width / 2;
   const place = { ...start };
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
+    if (sheet.isInsideBin(place)) return place;
     const outside = outlineAt(place).find(({ x, y }) => {
       return pointInPath(Math.round(x * CLIPPER_SCALE), Math.round(y * CLIPPER_SCALE), outline) === 0;
     });
-    if (!outside) break;
-    if (outside.x < middle) place.x += FINE_STEP;
+    // An edge can cross the notch between two corners that do not.
+    const { x } = outside ?? place;
+    if (x < middle) place.x += FINE_STEP;
     else place.y += FINE_STEP;
   }
-  if (state.sheet.isInsideBin(place)) return place;
-  // A wide part can be caught between the marks on both sides, and an edge can cross a notch between two corners.
+  // A wide part can be caught between the marks on both sides.
   const { path, rotation } = start.part;
   const found = findRow(state, path, [rotation], binBounds.minY);
   if (!found)

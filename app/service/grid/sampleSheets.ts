@@ -11,7 +11,7 @@ export const units = (millimetres: number) => millimetres * perMM * defaultNestO
 export const GAP = units(defaultNestOptions().gap);
 
 const silent = () => undefined;
-const silentLogger = { log: silent, warn: silent, error: silent, debug: silent, fileOnly: silent };
+export const silentLogger = { log: silent, warn: silent, error: silent, debug: silent, fileOnly: silent };
 
 export const shapes = {
   circle: (diameter: number) => curve(48, (angle) => [Math.cos(angle), Math.sin(angle)], diameter),

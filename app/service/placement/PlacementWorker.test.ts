@@ -50,7 +50,8 @@ test('a trial run fills a sheet in its own thread, clear of the exclusions, and 
 test('a new gap reaches a placer only through its own configuration', async () => {
   const front = new PlacementAlgorithm({ spacing: 1 });
   front.config.spacing = 5;
-  expect([front.nfpPlacement.config.spacing, front.config.clipperScale]).toEqual([1, 10_000_000]);
+  expect([front.nfpPlacement.config.spacing, front.gridPlacement.config.spacing]).toEqual([1, 1]);
+  expect(front.config.clipperScale).toBe(10_000_000);
   await expect(front.placePathsTwoPhase()).rejects.toThrow('deprecated. Use placePathsThreePhase');
   expect(front._serializeClipperPaths([[{ X: 1, Y: 2, Z: 3 } as never]])).toEqual([[{ X: 1, Y: 2 }]]);
   expect(front._serializeClipperPaths(null)).toEqual([]);
