@@ -10,7 +10,7 @@ export const benchmarks = [50, 100, 200, 300, 400].map((copies) => ({
 
 async function fastest(copies: number): Promise<number> {
   let shortest = Number.POSITIVE_INFINITY;
-  for (let round = 0; round < 7; round++) {
+  for (let round = 0; round < 20; round++) {
     // A part of another size every time, so that nothing known from the round before helps.
     const paths = copiesOf(shapes.heart(22 + round / 50), copies);
     const started = performance.now();
