@@ -260,3 +260,15 @@ describe('views in the window', () => {
     await hidden.destroy();
   });
 });
+
+test('while the application quits, after its last window, cookies can still be read and are kept', async () => {
+  const closed = vi.fn();
+  host.life.onAllWindowsClosed(closed);
+  const session = host.session('persist:admin');
+  const before = await session.cookies(site.origin);
+  expect(before).toHaveLength(1);
+  await window.close();
+  expect(closed).toHaveBeenCalledOnce();
+  await session.flush();
+  expect(await session.cookies(site.origin)).toEqual(before);
+});
