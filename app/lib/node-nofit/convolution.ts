@@ -1,5 +1,5 @@
 import type { Cycles } from './cycles.ts';
-import { floats, grown, ints } from './memory.ts';
+import { floats, ints } from './memory.ts';
 import type { Ring } from './ring.ts';
 
 /**
@@ -60,13 +60,8 @@ function turnsLeft(from: number, to: number): boolean {
   return turn >= 0 ? turn < 2 : turn < -2;
 }
 
-/** Where an outline's corner point meets the other outline's edges and back, as chains of node numbers. */
-let headOfNode = new Int32Array(4096).fill(-1);
-let nextOfNode = new Int32Array(4096);
-let fromNode = new Int32Array(4096);
-let toNode = new Int32Array(4096);
-let edges = 0;
-let reversing = false;
+/** A node is a corner of A together with a corner of B; the edge that leaves it, if any. */
+let edgeFromNode = new Int32Array(4096);
 
 /**
  * The convolution of two outlines: edges of the one, moved along by the corners of the other wherever a tangent fits.
@@ -74,94 +69,73 @@ let reversing = false;
  * With `backwards` every edge is turned round.
  */
 export function convolve(a: Tracing, b: Tracing, cycles: Cycles, backwards = false): void {
-  reversing = backwards;
   const na = a.direction.length;
   const nb = b.direction.length;
-  if (headOfNode.length < na * nb) headOfNode = new Int32Array(na * nb * 2).fill(-1);
-  edges = 0;
+  if (edgeFromNode.length < na * nb) edgeFromNode = new Int32Array(na * nb * 2);
+  const first = cycles.count;
   // Where an edge of A and one of B run alike, B's counts as the one that comes first.
-  for (let i = 0; i < na; i++) {
-    const before = a.direction[i ? i - 1 : na - 1]!;
-    pairCorner(before, a.direction[i]!, b, false, i * nb, 1);
-  }
-  for (let j = 0; j < nb; j++) {
-    const before = b.direction[j ? j - 1 : nb - 1]!;
-    pairCorner(before, b.direction[j]!, a, true, j, nb);
-  }
-  linkEdges(a.ring, b.ring, nb, cycles);
+  pairCorners(a, b, false, nb, 1, backwards, cycles);
+  pairCorners(b, a, true, 1, nb, backwards, cycles);
+  // The turns of two corners overlap in one stretch at most; an edge comes in at its one end and leaves at the other.
+  // So every node has one edge each way or none.
+  for (let e = first; e < cycles.count; e++) cycles.next[e] = edgeFromNode[cycles.next[e]!]!;
+  cycles.straighten();
 }
 
 /**
- * Pairs one corner, which turns from direction `from` to `to`, with every edge of the other outline whose direction
- * lies between. Edge k runs from node base + k * stride to node base + (k + 1) * stride; a corner that turns right
- * takes it backwards.
+ * Pairs each corner, where the outline turns from one direction to the next, with all edges of the other outline whose
+ * direction lies between. A corner that turns right takes them backwards. Of two equal directions the other outline's
+ * is the later one if it `followsEqual`.
  */
-function pairCorner(
-  from: number,
-  to: number,
+function pairCorners(
+  own: Tracing,
   other: Tracing,
-  includesFrom: boolean,
-  base: number,
-  stride: number,
+  followsEqual: boolean,
+  cornerStride: number,
+  edgeStride: number,
+  backwards: boolean,
+  cycles: Cycles,
 ): void {
-  const { sortedEdges, sortedDirections } = other;
+  const { direction, ring } = own;
+  const { sortedEdges, sortedDirections, ring: otherRing } = other;
   const n = sortedEdges.length;
-  const left = turnsLeft(from, to);
-  const low = left ? from : to;
-  const high = left ? to : from;
-  const first = lowerBound(sortedDirections, low, includesFrom);
-  const last = lowerBound(sortedDirections, high, includesFrom);
-  const count = low <= high ? last - first : last - first + n;
-  if (fromNode.length < edges + count) growEdges(edges + count);
-  const forward = left !== reversing;
-  for (let c = 0, s = first; c < count; c++, s++) {
-    const k = sortedEdges[s < n ? s : s - n]!;
-    const start = base + k * stride;
-    const end = base + (k + 1 < n ? k + 1 : 0) * stride;
-    fromNode[edges] = forward ? start : end;
-    toNode[edges] = forward ? end : start;
-    edges++;
+  let e = cycles.count;
+  let from = direction[direction.length - 1]!;
+  let placeOfFrom = placeOf(sortedDirections, from, followsEqual);
+  for (let corner = 0; corner < direction.length; corner++) {
+    const to = direction[corner]!;
+    const placeOfTo = placeOf(sortedDirections, to, followsEqual);
+    const left = turnsLeft(from, to);
+    const forward = left !== backwards;
+    const first = left ? placeOfFrom : placeOfTo;
+    const count = (left ? placeOfTo : placeOfFrom) - first;
+    const last = first + count + ((left ? from <= to : to <= from) ? 0 : n);
+    cycles.reserve(e + n);
+    const { x, y, next } = cycles;
+    for (let s = first; s < last; s++, e++) {
+      const edge = sortedEdges[s < n ? s : s - n]!;
+      const edgeEnd = edge + 1 < n ? edge + 1 : 0;
+      const start = forward ? edge : edgeEnd;
+      x[e] = ring[corner * 2]! + otherRing[start * 2]!;
+      y[e] = ring[corner * 2 + 1]! + otherRing[start * 2 + 1]!;
+      edgeFromNode[corner * cornerStride + start * edgeStride] = e;
+      // The node at its end; which edge goes on from there is known when all are there.
+      next[e] = corner * cornerStride + (forward ? edgeEnd : edge) * edgeStride;
+    }
+    from = to;
+    placeOfFrom = placeOfTo;
   }
+  cycles.count = e;
 }
 
-/** The first place whose value is at least `value`, or above it when `inclusive` is false. */
-function lowerBound(values: Float64Array, value: number, inclusive: boolean): number {
+/** How many of the sorted values come before `value`. */
+function placeOf(values: Float64Array, value: number, equalFollows: boolean): number {
   let low = 0;
   let high = values.length;
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (inclusive ? values[middle]! < value : values[middle]! <= value) low = middle + 1;
+    if (equalFollows ? values[middle]! < value : values[middle]! <= value) low = middle + 1;
     else high = middle;
   }
   return low;
-}
-
-function growEdges(least: number): void {
-  const size = Math.max(least, fromNode.length * 2);
-  fromNode = grown(fromNode, size);
-  toNode = grown(toNode, size);
-  nextOfNode = new Int32Array(size);
-}
-
-/** As many edges leave a node as enter it, so any way of joining them gives closed cycles. */
-function linkEdges(a: Ring, b: Ring, nb: number, cycles: Cycles): void {
-  const base = cycles.count;
-  cycles.reserve(base + edges);
-  for (let e = 0; e < edges; e++) {
-    const node = fromNode[e]!;
-    nextOfNode[e] = headOfNode[node]!;
-    headOfNode[node] = e;
-    const i = (node / nb) | 0;
-    const j = node - i * nb;
-    cycles.x[base + e] = a[i * 2]! + b[j * 2]!;
-    cycles.y[base + e] = a[i * 2 + 1]! + b[j * 2 + 1]!;
-  }
-  for (let e = 0; e < edges; e++) {
-    const node = toNode[e]!;
-    const follower = headOfNode[node]!;
-    headOfNode[node] = nextOfNode[follower]!;
-    cycles.next[base + e] = base + follower;
-  }
-  cycles.count = base + edges;
-  cycles.straighten();
 }

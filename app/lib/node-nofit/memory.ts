@@ -1,6 +1,6 @@
 /**
  * Thousands of short arrays are cut from long ones: to allocate each on its own would take longer than to fill it.
- * They start out as zeros.
+ * Integers start out as zeros, other numbers as anything.
  */
 const CHUNK = 2 ** 16;
 
@@ -16,6 +16,17 @@ export function floats(length: number): Float64Array {
   }
   floatsUsed += length;
   return floatChunk.subarray(floatsUsed - length, floatsUsed);
+}
+
+/** For work that leaves none of its new arrays behind: their room is used again. */
+export function briefly<Result>(work: () => Result): Result {
+  const chunk = floatChunk;
+  const used = floatsUsed;
+  try {
+    return work();
+  } finally {
+    if (floatChunk === chunk) floatsUsed = used;
+  }
 }
 
 export function ints(length: number): Int32Array {

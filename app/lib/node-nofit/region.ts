@@ -216,11 +216,11 @@ class Arrangement {
     for (let e = 0; e < n; e++) {
       const count = pieceStart[e]!;
       pieceStart[e] = end;
-      pieceCrossing[end] = -1;
       // Crossings are put in by their place along the edge; until then the slots are free.
-      for (let p = end + 1; p < end + count; p++) pieceCrossing[p] = -1;
-      pieceEdge.fill(e, end, end + count);
-      end += count;
+      for (const last = end + count; end < last; end++) {
+        pieceCrossing[end] = -1;
+        pieceEdge[end] = e;
+      }
     }
     pieceStart[n] = end;
     for (let k = 0; k < crossings; k++) {

@@ -42,7 +42,9 @@ const OFF_GRID = Math.SQRT2 - 1;
 /** Outlines with more points than this are simplified where that does no harm, by up to 0.01 mm. */
 const MANY_POINTS = 80;
 const ROUGHNESS = 0.003;
-/** The most that kept no-fit polygons may take: about a quarter of a gigabyte. */
+/** With its directions, its mirror image and its grown forms, an outline takes many times its own length. */
+const NUMBERS_A_COORDINATE = 12;
+/** The most that kept outlines and no-fit polygons may take: about a quarter of a gigabyte. */
 const MOST_KEPT_NUMBERS = 32_000_000;
 
 let known = new Map<number, Shape[]>();
@@ -133,6 +135,7 @@ function shapeOf(length: number, hash: number): Shape {
   const found = alike?.find(({ ring }) => ring.length === length && isCut(ring));
   if (found) return found;
   const shape = shapeFrom(cut.slice(0, length).map((value) => value / GRID));
+  keptNumbers += length * NUMBERS_A_COORDINATE;
   if (alike) alike.push(shape);
   else known.set(hash, [shape]);
   return shape;
@@ -151,7 +154,7 @@ function isCut(ring: Ring): boolean {
 
 /** Where the upper left corner of `part`, relative to that of `obstacle`, comes closer than `distance` to it. */
 export function noFitOf(obstacle: Shape, part: Shape, distance: number): Barrier | null {
-  return kept(part.noFits, distance, obstacle, () => noFitRings(outline(obstacle), grown(part, distance)));
+  return kept(part.noFits, distance, obstacle, () => noFitRings(outlineOfShape(obstacle), grown(part, distance)));
 }
 
 /**
@@ -179,7 +182,9 @@ function simpler(shape: Shape): { shape: Shape; excess: number } {
  */
 export function innerFitOf(bin: Shape, part: Shape, margin: number): Barrier | null {
   return kept(part.innerFits, margin, bin, () =>
-    margin < 0 ? innerFitRings(grown(bin, -margin), outline(part)) : innerFitRings(outline(bin), grown(part, margin)),
+    margin < 0
+      ? innerFitRings(grown(bin, -margin), outlineOfShape(part))
+      : innerFitRings(outlineOfShape(bin), grown(part, margin)),
   );
 }
 
@@ -221,7 +226,7 @@ export function isRectangle({ ring, width, height }: Shape): boolean {
 export function coreOfShape(shape: Shape): Core | null {
   if (shape.core === undefined) {
     const { shape: plain, excess } = simpler(shape);
-    const [piece, ...others] = outline(plain).pieces;
+    const [piece, ...others] = outlineOfShape(plain).pieces;
     const rings = piece && grownRings([piece.outer.ring], -excess, 'miter');
     shape.core = rings?.length === 1 && !piece!.holes.length && !others.length ? coreOf(rings[0]!) : null;
   }
@@ -238,14 +243,14 @@ export function widenedCore(shape: Shape, distance: number): Core | null {
   return core;
 }
 
-function outline(shape: Shape): Outline {
+export function outlineOfShape(shape: Shape): Outline {
   shape.outline ??= outlineOf(shape.ring);
   return shape.outline;
 }
 
 function grown(shape: Shape, distance: number): Outline {
-  if (distance === 0) return outline(shape);
-  const result = shape.grown.get(distance) ?? grownOutline(outline(shape), distance);
+  if (distance === 0) return outlineOfShape(shape);
+  const result = shape.grown.get(distance) ?? grownOutline(outlineOfShape(shape), distance);
   shape.grown.set(distance, result);
   return result;
 }
