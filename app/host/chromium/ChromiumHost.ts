@@ -156,11 +156,13 @@ export class ChromiumHost implements Host {
     return [...this.#windows];
   }
 
-  session(partition = MAIN_PARTITION): ChromiumSession {
+  session(name = MAIN_PARTITION): ChromiumSession {
+    // Without this beginning the browser would forget the store at its end.
+    const partition = name.startsWith('persist:') ? name : `persist:${name}`;
     let session = this.#sessions.get(partition);
     if (!session) {
       const isMain = partition === MAIN_PARTITION;
-      session = new ChromiumSession(isMain ? undefined : partition, {
+      session = new ChromiumSession(isMain ? undefined : name, partition, {
         openKeeper: async () => (await ((isMain && this.#mainFrame) || this.#main.addFrame(partition))).target,
         endBrowser: async () => this.#browser?.close(),
         log: this.options.log,
@@ -198,7 +200,7 @@ export class ChromiumHost implements Host {
   async #createPage(shell: ShellWindow, options: PageOptions, ready?: Promise<ShellFrame>): Promise<ChromiumPage> {
     const { appDir, log } = this.options;
     const session = this.session(options.partition);
-    const frame = await (ready ?? shell.addFrame(options.partition ?? MAIN_PARTITION));
+    const frame = await (ready ?? shell.addFrame(session.store));
     const page = new ChromiumPage(frame, options, {
       appDir,
       channels: this.channels,

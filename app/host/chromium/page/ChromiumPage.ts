@@ -145,12 +145,12 @@ export class ChromiumPage implements HostPage, SessionPage {
       ];
     });
     loaded.catch(() => undefined); // Told to the caller below, unless beginning has failed already.
-    this.#loading = address;
+    this.#loading = requested(address);
     try {
       if (await begin()) await loaded;
     } finally {
       for (const end of stop) end();
-      if (this.#loading === address) this.#loading = null;
+      if (this.#loading === requested(address)) this.#loading = null;
     }
   }
 
@@ -276,4 +276,9 @@ export class ChromiumPage implements HostPage, SessionPage {
     if (isDocument) this.#ownFrames.add(frameId);
     return true;
   }
+}
+
+/** The address as the browser will ask for it. */
+function requested(address: string): string {
+  return URL.canParse(address) ? new URL(address).href.split('#', 1)[0]! : address;
 }

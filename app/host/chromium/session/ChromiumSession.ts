@@ -39,6 +39,8 @@ export class ChromiumSession implements HostSession {
 
   constructor(
     readonly partition: string | undefined,
+    /** The browser's name for it. */
+    readonly store: string,
     private readonly options: SessionOptions,
   ) {}
 
@@ -165,7 +167,12 @@ export class ChromiumSession implements HostSession {
       }
     }
     this.#keeper ??= this.options.openKeeper();
-    return question(await this.#keeper);
+    try {
+      return await question(await this.#keeper);
+    } catch (error) {
+      if (error instanceof TargetGone) this.#keeper = undefined;
+      throw error;
+    }
   }
 }
 
