@@ -4,6 +4,7 @@ import type { ServiceRegistry } from '../service/base/ServiceRegistry.ts';
 import type { Services } from '../service/base/services.ts';
 import { DBService } from '../service/database/DBService.ts';
 import { SheetDBService } from '../service/database/SheetDBService.ts';
+import { PolygonService } from '../service/groupflow/PolygonService.ts';
 import { HotFolderService } from '../service/hotfolder/HotFolderService.ts';
 import { NFPService } from '../service/nofit/NFPService.ts';
 import { SettingsService } from '../service/settings/SettingsService.ts';
@@ -30,6 +31,7 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, l
     db: new DBService(context),
     sheetdb: new SheetDBService(context),
     svg: new SvgService(context),
+    polygon: new PolygonService(context),
     nfp: new NFPService(context),
     update: createUpdateService(context, life),
     startInit: new StartInitService(context),

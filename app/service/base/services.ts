@@ -1,5 +1,6 @@
 import type { DBService } from '../database/DBService.ts';
 import type { SheetDBService } from '../database/SheetDBService.ts';
+import type { PolygonService } from '../groupflow/PolygonService.ts';
 import type { HotFolderService } from '../hotfolder/HotFolderService.ts';
 import type { NFPService } from '../nofit/NFPService.ts';
 import type { SettingsService } from '../settings/SettingsService.ts';
@@ -13,6 +14,7 @@ export interface Services {
   db: DBService;
   sheetdb: SheetDBService;
   svg: SvgService;
+  polygon: PolygonService;
   nfp: NFPService;
   startInit: StartInitService;
 }
