@@ -34,11 +34,11 @@ export class NestThumbnail {
     throw failure;
   }
 
-  /** Lets go of the sheet's files. The daemon cannot be stopped and finishes its drawing. */
+  /** Lets go of the sheet's files. The daemon cannot be stopped: it finishes its drawing, and gets no further one. */
   kill(): void {
+    this.#killed = true;
     if (!this.#child) return;
     this.#logger.log('[NestThumb] killed');
-    this.#killed = true;
     endProcessTree(this.#child);
     this.#child = null;
   }
