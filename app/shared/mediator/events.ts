@@ -3,12 +3,13 @@
  * an event without a row can be neither raised nor answered, and a wrong payload does not compile.
  */
 import type { NestingSheetRow } from '../channels.ts';
-import type { EngineMessage, EnginePayload } from '../engineCommands.ts';
+import type { EngineMessage, EnginePayload, WhiteUnder } from '../engineCommands.ts';
 import type { GridPlacementAnswer, GridPlacementOrder, NfpPair, NoFit, NoFitAnswer } from '../geometry/nofit.ts';
 import type { JobsProgress } from '../intake/jobsProgress.ts';
 import type { JobRow, QueuedList, SheetJobRow, VerifyStatus, WatcherJobEvent } from '../jobs.ts';
 import type { GroupedItems, NestItem } from '../nest/groupedItems.ts';
 import type { DeliveredNesting, NestingConfirmation, NestingResult } from '../nest/nestingResult.ts';
+import type { SheetNestingResult } from '../nest/sheetNesting.ts';
 import type { HotFolderSetting, SettingsKey } from '../settingsRecords.ts';
 import type { NestOptions } from './defaultOptions.ts';
 import type { EventKey, NamesByKey } from './eventNames.ts';
@@ -49,6 +50,7 @@ export interface Notifications {
   SimplifyPath: PartsToPrepare;
   RemoveBackgroundImage: PartsToPrepare;
   PdfToSvgError: { productType: string; error: string };
+  GeneratePdfThumb: PageThumbnailOrder;
   CheckMissingThumbs: undefined;
 
   // Job database
@@ -63,6 +65,8 @@ export interface Notifications {
   SaveNestingSheetInfo: NestingSheetInfo;
   SaveNestingRecord: NestingRecord;
   R2DownloadComplete: CompletedDownload;
+  /** Files of web orders that are fetched again at the start. */
+  R2DownloadProgress: { current: number; total: number; status: 'start' | 'downloading' | 'complete' };
   /** A confirmed nesting is in the database: its parts leave the lists, or stay with the copies that are left. */
   NestingRecordSaved: ConfirmedNesting;
 
@@ -84,11 +88,14 @@ export interface Notifications {
   MenuChangedToPreprocess: undefined;
   HotfolderSettingsSaved: { key: SettingsKey } | undefined;
   ThumbnailClicked: { pdfPath: string; originalName: string };
+  StartSheetNesting: undefined;
+  SheetNestingComplete: SheetNestingResult;
   StickerImagePreview: { imagePath: string; originalName: string; label?: string };
 
   // Illustrator
   IllustratorConnect: Record<string, never> | undefined;
   IllustratorStatusChanged: { connected: boolean };
+  IllustratorOpenSheetFile: { filePath: string; whiteUnderOption: WhiteUnder };
 
   // Updates
   UpdateCheck: undefined;
@@ -136,6 +143,15 @@ export interface Requests {
 export interface PartsToPrepare {
   workPath?: string;
   productType?: 'keyring' | 'sticker';
+}
+
+/** Has the window draw a part's list picture from its PDF. */
+export interface PageThumbnailOrder {
+  job_id: string;
+  pdfPath: string | null;
+  /** The folder that receives the picture. */
+  targetPngPath?: string;
+  productType?: string;
 }
 
 /** Asks for a list; the answer is raised as the event that `receive` names. */

@@ -1,0 +1,26 @@
+import type { PlacedSheetBox, SheetBox, SheetLayout } from '../channels.ts';
+
+/** One copy of a sheet PDF that waits to be placed. */
+export interface SheetCopy extends SheetBox {
+  file: string;
+  folder: string;
+  originalName: string;
+}
+
+export type PlacedSheetCopy = SheetCopy & PlacedSheetBox;
+
+/** Packed sheets with the size they were packed for, in mm. */
+export interface SheetNestingResult extends SheetLayout {
+  pages: PlacedSheetCopy[][];
+  sheetW: number;
+  sheetH: number;
+}
+
+/** Each copy of a job has an id of its own when there are several: the job's, an underscore and its number. */
+export function copyId(jobId: string, number: number, quantity: number): string {
+  return quantity > 1 ? `${jobId}_${number}` : jobId;
+}
+
+export function jobIdOf({ id }: SheetBox): string {
+  return id.replace(/_\d+$/, '');
+}
