@@ -18,7 +18,7 @@ test('the window’s page works with the application, and nothing is left when i
 
   // Page → channel → service → event → page.
   const event = await application.run(`new Promise((resolve) => {
-    qk.onMediatorEvent(({ event }) => event === 'NestSettingsChanged' && resolve(event));
+    qk.on('mediator:event', ({ event }) => event === 'NestSettingsChanged' && resolve(event));
     qk.invoke('settings:save', 'nesting_options', { width: 300 });
   })`);
   expect(event).toBe('NestSettingsChanged');
