@@ -33,7 +33,7 @@ export interface StaircaseConfig extends LiftConfig {
   maxY: number;
 }
 
-/** Neighbours that stand at exactly the padding must not hold a part. */
+/** Neighbours that stand at exactly the padding must not hold a part that goes straight up. */
 const EASE = 2 * MARGIN;
 /** A rise smaller than this is none. */
 const LEAST_RISE = 1e-4;
@@ -42,7 +42,7 @@ const LEAST_RISE = 1e-4;
 export function refineYPositionUpward(request: LiftRequest<RefineConfig>) {
   const { currentX, currentY, minY } = request.config;
   const range = { minX: currentX, maxX: currentX, minY, maxY: currentY };
-  const { valid, x, y } = lifted(request, range, currentX);
+  const { valid, x, y } = lifted(request, range, currentX, EASE);
   const rise = currentY - y;
   if (!valid || rise < LEAST_RISE) return { valid: false, x: currentX, y: currentY, improved: 0 };
   return { valid, x, y, improved: rise };
@@ -62,8 +62,9 @@ function lifted<Config extends LiftConfig>(
   { part, binPoints, exclusions, placed, config }: LiftRequest<Config>,
   range: { minX: number; maxX: number; minY: number; maxY: number },
   aim: number,
+  ease = 0,
 ) {
   const outlines = (parts: CountedPoints[]) => parts.map(({ points }) => points);
   const scene = { part: part.points, bin: binPoints, exclusions: outlines(exclusions), placed: outlines(placed) };
-  return search(scene, { ...config, rotations: [config.rotation] }, range, { aim, ease: EASE });
+  return search(scene, { ...config, rotations: [config.rotation] }, range, { aim, ease });
 }

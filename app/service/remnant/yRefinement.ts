@@ -1,0 +1,47 @@
+import { refineYPositionUpward } from '../../lib/node-nofit/index.ts';
+import { standing } from './PlacedCopy.ts';
+import { placementCompleteness } from './placementCompleteness.ts';
+import { othersThan, type Remnant } from './Remnant.ts';
+import { liftScene } from './scans.ts';
+
+/** Lifts every copy that rests against nothing above it. Answers how many moved. */
+export function refineYPositions(remnant: Remnant): number {
+  const { placed, binPolygon, binBounds, padding, logger } = remnant;
+  const exclusions = remnant.externalExclusions.map(({ bounds }) => bounds);
+  let lifted = 0;
+  try {
+    for (const [index, copy] of placed.entries()) {
+      const others = othersThan(placed, index);
+      const boxes = others.map(({ bounds }) => bounds);
+      const check = placementCompleteness(copy.bounds, {
+        binPolygon,
+        binBounds,
+        placed: boxes,
+        exclusions,
+        gap: padding,
+      });
+      if (!check.needsYRefinement) continue;
+      const higher = refineYPositionUpward({
+        ...liftScene(remnant, copy, others),
+        config: {
+          scanStep: 0.2,
+          coarseScanStep: 2,
+          padding,
+          exclusionPadding: padding,
+          currentX: copy.bounds.minX,
+          currentY: copy.bounds.minY,
+          minY: binBounds.minY + padding,
+          rotation: copy.rotation,
+        },
+      });
+      if (higher.valid) {
+        placed[index] = standing(copy.path, copy.rotation, higher);
+        lifted++;
+      }
+      logger.fileOnly(`Part ${copy.id} (${check.reason}): raised by ${higher.improved.toFixed(2)}`);
+    }
+  } catch (error) {
+    logger.error(`Y refinement error: ${(error as Error).message}`);
+  }
+  return lifted;
+}
