@@ -1,0 +1,244 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import Database from 'better-sqlite3';
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
+import { runtime } from '../base/runtime.ts';
+import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { DBService } from '../database/DBService.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
+import { removeLeftoverRuns } from '../startInit/leftoverRuns.ts';
+import { NestingComplete } from './NestingComplete.ts';
+import { resolveOutputTarget } from './outputNames.ts';
+
+/** After so many more changes to files and databases the application is dead: nothing that it began goes on. */
+const life = vi.hoisted(() => ({ steps: Number.POSITIVE_INFINITY }));
+
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof import('node:fs/promises')>();
+  const whileAlive = (work: (...given: never[]) => Promise<unknown>) => {
+    return (...given: never[]) => (life.steps-- > 0 ? work(...given) : new Promise(() => {}));
+  };
+  const changes = Object.entries(real).filter(([name]) =>
+    ['mkdir', 'copyFile', 'rename', 'rm', 'writeFile'].includes(name),
+  );
+  return { ...real, ...Object.fromEntries(changes.map(([name, work]) => [name, whileAlive(work as never)])) };
+});
+vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
+
+const workFolder = workFolderPath('hotfolder');
+const output = join(workFolder, 'output');
+const quiet = { log() {}, info() {}, warn() {}, error() {} };
+const bus = new ServiceMediator();
+const events: [name: string, data: Record<string, unknown>][] = [];
+const heard = (name: string) => events.filter(([event]) => event === name).map(([, data]) => data);
+
+let service: NestingComplete;
+beforeAll(async () => {
+  const { respondToSaveNestingSheetInfo: saveSheet, respondToSaveNestingRecord: saveParts } = DBService.prototype;
+  vi.spyOn(DBService.prototype, 'respondToSaveNestingSheetInfo').mockImplementation(function (this: DBService, sheet) {
+    if (life.steps-- > 0) saveSheet.call(this, sheet);
+  });
+  vi.spyOn(DBService.prototype, 'respondToSaveNestingRecord').mockImplementation(function (this: DBService, parts) {
+    if (life.steps-- > 0) saveParts.call(this, parts);
+  });
+  const db = new DBService({ serviceMediator: bus, logger: quiet });
+  await db.start();
+  service = new NestingComplete({ serviceMediator: bus, logger: quiet });
+  bus.setServices({ db, nestingComplete: service });
+  for (const name of ['NestingError', 'NestingConfirmed', 'NestingStickerConfirmed', 'NestingRecordSaved'] as const) {
+    bus.addObserver(name, null, (data: object) => events.push([name, { ...data }]));
+  }
+});
+beforeEach(() => {
+  life.steps = Number.POSITIVE_INFINITY;
+  events.length = 0;
+  rmSync(output, { recursive: true, force: true });
+});
+
+function write(path: string, content: string) {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content);
+}
+
+let jobs = 0;
+/** A finished job: two copies of a part that wanted two, one of a part that wanted three. */
+function finishedJob(
+  files: Record<string, string> = { 'nested.pdf': 'print' },
+): NestingConfirmation & { processId: string } {
+  const done = `done-${++jobs}`;
+  const part = `part-${jobs}`;
+  for (const uuid of [done, part]) {
+    write(
+      join(workFolder, 'queued', uuid, 'ticket.json'),
+      JSON.stringify({ original_name: `${uuid}.pdf`, history: [{ ts: '2026-02-12T09:00:00Z' }] }),
+    );
+  }
+  const run = join(workFolder, 'processing/nesting', done);
+  const copies = [done, part, done].map((uuid) => `<polygon data-uuid="${uuid}"/>`);
+  write(join(run, `${done}_final.svg`), `<svg>${copies.join('')}</svg>`);
+  for (const [name, content] of Object.entries(files)) write(join(run, name), content);
+  return {
+    jobId: `nest_${jobs}`,
+    processId: done,
+    hotfolder: workFolder,
+    productType: 'keyring',
+    nestedPdfPath: join(run, 'nested.pdf'),
+    requestedQuantities: { [done]: 2, [part]: 3 },
+    totalParts: 3,
+  };
+}
+
+/** What became of a job, seen from outside. */
+async function traces({ processId }: { processId: string }) {
+  const part = processId.replace('done', 'part');
+  const database = new Database(join(runtime().userDataDir, 'moxtrel_qk.db'), { readonly: true });
+  const rows = (table: string) => database.prepare(`SELECT * FROM ${table} WHERE process_id = ?`).all(processId).length;
+  const recorded = [rows('nesting_sheet_info'), rows('nesting_records')];
+  database.close();
+  const { dateDirPath } = await resolveOutputTarget(output);
+  return {
+    recorded,
+    delivered: existsSync(dateDirPath)
+      ? readdirSync(dateDirPath, { recursive: true })
+          .map(String)
+          .filter((name) => /pdf/.test(name))
+      : [],
+    queued: [processId, part].filter((uuid) => existsSync(join(workFolder, 'queued', uuid, 'ticket.json'))),
+    run: existsSync(join(workFolder, 'processing/nesting', processId)),
+  };
+}
+
+const today = async () => {
+  const { yy, mm, dd } = await resolveOutputTarget(output);
+  return yy + mm + dd;
+};
+
+it('delivers the sheet, records its parts, and leaves in the queue what still has copies to nest', async () => {
+  const job = finishedJob({
+    'nested.pdf': 'print',
+    'nested_cut.pdf': 'cut',
+    'nested.layers.json': '{"layers":[1,"Cut"]}',
+  });
+  const part = job.processId.replace('done', 'part');
+  await service.respondToNestingCompleteConfirmed(job);
+  await vi.waitFor(() => expect(heard('NestingConfirmed')).toHaveLength(1));
+
+  const day = await today();
+  const delivered = [`001/k_${day}_001_cut.pdf`, `001/k_${day}_001_print.pdf`];
+  expect(await traces(job)).toEqual({ recorded: [1, 2], delivered, queued: [part], run: false });
+  const { dateDirPath } = await resolveOutputTarget(output);
+  expect(heard('NestingConfirmed')[0]).toMatchObject({
+    jobId: job.jobId,
+    nestedPdfPath: join(dateDirPath, delivered[1]!),
+    cutPdfPath: join(dateDirPath, delivered[0]!),
+    pdfLayers: ['1', 'Cut'],
+  });
+  const enqueuedAt = '2026-02-12T09:00:00Z';
+  expect(heard('NestingRecordSaved')[0]).toEqual({
+    processId: job.processId,
+    sheetNumber: '001',
+    fullyNested: [
+      {
+        uuid: job.processId,
+        count: 2,
+        requestedCount: 2,
+        remaining: 0,
+        originalName: `${job.processId}.pdf`,
+        enqueuedAt,
+      },
+    ],
+    partiallyNested: [
+      { uuid: part, count: 1, requestedCount: 3, remaining: 2, originalName: `${part}.pdf`, enqueuedAt },
+    ],
+  });
+});
+
+it('delivers the production PDF of stickers', async () => {
+  const job = {
+    ...finishedJob({ 'nested.pdf': 'print', 'nested_production.pdf': 'production' }),
+    productType: 'sticker',
+  };
+  await service.respondToNestingStickerCompleteConfirmed(job);
+  await vi.waitFor(() => expect(heard('NestingStickerConfirmed')).toHaveLength(1));
+  const { nestedPdfPath, cutPdfPath, pdfLayers } = heard('NestingStickerConfirmed')[0]!;
+  expect(nestedPdfPath).toContain(`s_${await today()}_001.pdf`);
+  expect(readFileSync(String(nestedPdfPath), 'utf8')).toBe('production');
+  expect([cutPdfPath, pdfLayers]).toEqual([null, null]);
+});
+
+it('gives sheets that are accepted at the same moment numbers of their own', async () => {
+  const confirmed = [finishedJob(), finishedJob(), finishedJob()];
+  await Promise.all(confirmed.map((job) => service.respondToNestingCompleteConfirmed(job)));
+  const day = await today();
+  expect((await traces(confirmed[0]!)).delivered.sort()).toEqual(
+    ['001', '002', '003'].map((number) => `${number}/k_${day}_${number}.pdf`),
+  );
+});
+
+describe('without a delivered PDF nothing is recorded and nothing deleted', () => {
+  it.each<[string, Record<string, string>, (job: NestingConfirmation) => void]>([
+    ['the PDF was never made', {}, () => {}],
+    ['the output folder cannot be made', { 'nested.pdf': 'print' }, () => write(output, 'a file')],
+    [
+      'a copy fails',
+      { 'nested.pdf': 'print' },
+      ({ nestedPdfPath }) => {
+        rmSync(nestedPdfPath!);
+        mkdirSync(nestedPdfPath!);
+      },
+    ],
+  ])('%s', async (_case, files, spoil) => {
+    const job = finishedJob(files);
+    spoil(job);
+    await service.respondToNestingCompleteConfirmed(job);
+    await vi.waitFor(() => expect(heard('NestingError')).toHaveLength(1));
+    expect(heard('NestingError')[0]).toMatchObject({ jobId: job.jobId, userMessage: expect.any(String) });
+    const queued = [job.processId, job.processId.replace('done', 'part')];
+    expect(await traces(job)).toEqual({ recorded: [0, 0], delivered: [], queued, run: true });
+    expect(heard('NestingConfirmed')).toEqual([]);
+  });
+});
+
+it('deletes nothing outside the work folders', async () => {
+  const victim = join(runtime().userDataDir, 'precious/nested.pdf');
+  write(victim, 'print');
+  const job = finishedJob();
+  for (const unsafe of [
+    { hotfolder: runtime().userDataDir },
+    { processId: '../../../precious' },
+    { processId: '..' },
+  ]) {
+    await service.respondToNestingCompleteConfirmed({ ...job, ...unsafe, nestedPdfPath: victim });
+  }
+  const drawing = join(workFolder, 'processing/nesting', job.processId, `${job.processId}_final.svg`);
+  write(drawing, '<svg><polygon data-uuid="../../precious"/></svg>');
+  await service.respondToNestingCompleteConfirmed(job);
+  expect(existsSync(victim)).toBe(true);
+  await vi.waitFor(() => expect(heard('NestingError')).toHaveLength(3));
+});
+
+it('loses no part and records none twice, whenever the application is killed', async () => {
+  const outcomes = new Set<string>();
+  for (let steps = 0; ; steps++) {
+    rmSync(output, { recursive: true, force: true });
+    const job = finishedJob({ 'nested.pdf': 'print', 'nested_cut.pdf': 'cut' });
+    const queued = [job.processId, job.processId.replace('done', 'part')];
+    life.steps = steps;
+    const confirmation = service.respondToNestingCompleteConfirmed(job);
+    await Promise.race([confirmation, vi.waitUntil(() => life.steps < 0, { interval: 1 })]);
+    await new Promise((resolve) => setTimeout(resolve, 20)); // What was under way comes to its end.
+    const survived = life.steps >= 0;
+
+    life.steps = Number.POSITIVE_INFINITY;
+    await new NestingComplete({ serviceMediator: bus, logger: quiet }).start();
+    await removeLeftoverRuns('hotfolder', Date.now() + 1000);
+    const { delivered, ...rest } = await traces(job);
+    if (delivered.length === 0) expect(rest, `${steps} steps`).toEqual({ recorded: [0, 0], queued, run: false });
+    else expect(rest, `${steps} steps`).toEqual({ recorded: [1, 2], queued: queued.slice(1), run: false });
+    expect(delivered.length === 0 || delivered.length === 2, `${steps} steps`).toBe(true);
+    outcomes.add(delivered.length === 0 ? 'not begun' : 'finished');
+    if (survived) break;
+  }
+  expect([...outcomes]).toEqual(['not begun', 'finished']);
+});

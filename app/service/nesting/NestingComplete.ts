@@ -1,0 +1,167 @@
+import { readdir, readFile, rename, rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { messageOf } from '../../shared/errors.ts';
+import { t } from '../../shared/i18n/i18n.ts';
+import type { Responds } from '../../shared/mediator/events.ts';
+import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
+import { replaceFile } from '../base/files.ts';
+import { Service } from '../base/Service.ts';
+import { createLogger } from '../base/ServiceLogger.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
+import { countParts, describeParts } from './confirmedParts.ts';
+import { readLayerRecord } from './finishJob.ts';
+import { queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
+import { type SavedRows, savedRows } from './savedSheets.ts';
+import { claimDelivery, deliver, type SheetDelivery, withdraw } from './sheetDelivery.ts';
+
+/** Lies in the job's folder from the moment the sheet has its number until the folder goes. */
+const NOTE = 'confirmation.json';
+/** How long the engine may take to let go of the sheet's files. */
+const LET_GO_MS = 500;
+
+interface Confirmed {
+  confirmation: NestingConfirmation;
+  delivery: SheetDelivery;
+  /** ISO time. */
+  since: string;
+}
+
+const log = createLogger('NestingComplete');
+
+/**
+ * Brings an accepted sheet into the output folder, records its parts and takes those that are done off the queue.
+ * What was begun when the application ended is finished at the next start.
+ */
+export class NestingComplete
+  extends Service
+  implements Responds<'NestingCompleteConfirmed' | 'NestingStickerCompleteConfirmed'>
+{
+  override async start(): Promise<void> {
+    for (const workFolder of [workFolderPath('hotfolder'), workFolderPath('hotfolderSticker')]) {
+      const runs = await readdir(join(workFolder, 'processing', 'nesting')).catch(() => []); // No job ever ran.
+      for (const processId of runs) await this.#finishEarlier(workFolder, processId);
+    }
+  }
+
+  async respondToNestingCompleteConfirmed(confirmation: NestingConfirmation): Promise<void> {
+    const { jobId = '', hotfolder, processId = '' } = confirmation;
+    const workFolder = hotfolder || workFolderPath('hotfolder');
+    try {
+      const run = runFolderPath(workFolder, processId);
+      await withRunFolder(run, async () => {
+        const confirmed = await this.#deliver(confirmation, workFolder, run);
+        await this.#settle(confirmed, workFolder, run, { sheet: false, parts: false });
+      });
+    } catch (error) {
+      log.error(`${jobId}: the sheet was not delivered: ${messageOf(error)}`);
+      const userMessage = t('nesting.deliveryFailed', { error: messageOf(error) });
+      this.mediator.notification('NestingError', { jobId, error: messageOf(error), userMessage });
+    }
+  }
+
+  async respondToNestingStickerCompleteConfirmed(confirmation: NestingConfirmation): Promise<void> {
+    await this.respondToNestingCompleteConfirmed({ ...confirmation, __stickerDispatch: true });
+  }
+
+  /** All files or none: without them nothing may be recorded and no part may leave the queue. */
+  async #deliver(confirmation: NestingConfirmation, workFolder: string, run: string): Promise<Confirmed> {
+    const delivery = await claimDelivery(confirmation, workFolder);
+    const confirmed = { confirmation, delivery, since: new Date().toISOString() };
+    try {
+      await replaceFile(join(run, NOTE), JSON.stringify(confirmed));
+      await deliver(delivery);
+      return confirmed;
+    } catch (error) {
+      await rm(join(run, NOTE), { force: true });
+      await withdraw(delivery);
+      throw error;
+    }
+  }
+
+  async #settle(
+    { confirmation, delivery: { folder, print, cut } }: Confirmed,
+    workFolder: string,
+    run: string,
+    saved: SavedRows,
+  ): Promise<void> {
+    const { layers } = await readLayerRecord(run);
+    try {
+      await this.#record(confirmation, workFolder, run, { sheetNumber: basename(folder), outputPath: print.to, saved });
+    } catch (error) {
+      log.error(`${confirmation.jobId}: the parts of the sheet were not recorded: ${messageOf(error)}`);
+    }
+
+    this.mediator.notification('KillThumbProcess', {});
+    await pause(LET_GO_MS);
+    await rm(run, { recursive: true, force: true, maxRetries: 3 }).catch((error) => log.warn(messageOf(error)));
+    this.mediator.notification(confirmation.__stickerDispatch ? 'NestingStickerConfirmed' : 'NestingConfirmed', {
+      ...confirmation,
+      nestedPdfPath: print.to,
+      cutPdfPath: cut?.to ?? null,
+      pdfLayers: layers.length > 0 ? layers.map(String) : null,
+    });
+  }
+
+  async #record(
+    confirmation: NestingConfirmation,
+    workFolder: string,
+    run: string,
+    { sheetNumber, outputPath, saved }: { sheetNumber: string; outputPath: string; saved: SavedRows },
+  ): Promise<void> {
+    const processId = basename(run);
+    const counts = await countParts(join(run, `${processId}_final.svg`));
+    if (counts.length === 0) return;
+    const parts = await describeParts(counts, confirmation.requestedQuantities ?? {}, workFolder);
+    const fullyNested = parts.filter(({ remaining }) => remaining === 0);
+    const partiallyNested = parts.filter(({ remaining }) => remaining > 0);
+
+    const {
+      totalParts = 0,
+      totalGroups = 0,
+      durationMs = 0,
+      binWidth = 0,
+      binHeight = 0,
+      productType = '',
+    } = confirmation;
+    const size = { totalParts, totalGroups, durationMs, binWidth, binHeight, productType };
+    if (!saved.sheet) {
+      this.mediator.notification('SaveNestingSheetInfo', { processId, sheetNumber, outputPath, ...size });
+    }
+    if (!saved.parts) this.mediator.notification('SaveNestingRecord', { processId, sheetNumber, parts });
+    this.mediator.notification('NestingRecordSaved', { processId, sheetNumber, fullyNested, partiallyNested });
+
+    for (const { uuid } of fullyNested) {
+      try {
+        await removeQueued(queuedFolderPath(workFolder, uuid), join(run, `nested-${uuid}`));
+      } catch (error) {
+        log.warn(`Part ${uuid} was not taken off the queue: ${messageOf(error)}`);
+      }
+    }
+  }
+
+  async #finishEarlier(workFolder: string, processId: string): Promise<void> {
+    try {
+      const run = runFolderPath(workFolder, processId);
+      const note = await readFile(join(run, NOTE), 'utf8').catch(() => null); // The job was never confirmed.
+      if (note === null) return;
+      const confirmed = JSON.parse(note) as Confirmed;
+      log.log(`Finishing the confirmation of ${processId}`);
+      await deliver(confirmed.delivery);
+      const saved = savedRows(processId, basename(confirmed.delivery.folder), confirmed.since);
+      await this.#settle(confirmed, workFolder, run, saved);
+    } catch (error) {
+      log.error(`The confirmation of ${processId} could not be finished: ${messageOf(error)}`);
+    }
+  }
+}
+
+/** In one step, so that no half a part is left in the queue; the folder goes with the job's. */
+async function removeQueued(folder: string, grave: string): Promise<void> {
+  try {
+    await rename(folder, grave);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+    await rm(folder, { recursive: true, force: true }); // A file in it is open, or the folder lies on another disk.
+  }
+}

@@ -1,0 +1,126 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { Payload } from '../../shared/mediator/events.ts';
+import type { NestItem } from '../../shared/nest/groupedItems.ts';
+import { runtime } from '../base/runtime.ts';
+import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { SettingsService } from '../settings/SettingsService.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
+import { flattenedSvgPath } from './groupOrder.ts';
+import type { placeInThread } from './jobThread.ts';
+import { NestingService } from './NestingService.ts';
+import { runFolderPath, withRunFolder } from './runFolder.ts';
+
+vi.spyOn(console, 'error').mockImplementation(() => {});
+vi.spyOn(console, 'log').mockImplementation(() => {});
+
+type Place = typeof placeInThread;
+const emptySheet = { groupResults: [], finalSvg: null, nestingYield: 0 };
+
+let place: ReturnType<typeof vi.fn<Place>>;
+let nesting: NestingService;
+let events: [name: string, data: object][];
+beforeEach(() => {
+  const bus = new ServiceMediator();
+  const context = { serviceMediator: bus };
+  place = vi.fn<Place>(async () => emptySheet);
+  nesting = new NestingService(context, place);
+  bus.setServices({ nesting });
+  serviceRegistry.register('settings', new SettingsService(context));
+  events = [];
+  for (const name of ['NestingComplete', 'NestingError', 'NestingProgress'] as const) {
+    bus.addObserver(name, null, (data: object) => events.push([name, data]));
+  }
+});
+
+/** Without a uuid a part has no folder, and its job needs no engine. */
+const part = (quantity: number, uuid = ''): NestItem => ({ uuid, quantity, folderPath: '', fileName: '' });
+const start = (order: Partial<Payload<'StartNesting'>> = {}) =>
+  nesting.respondToStartNesting({ groupedItems: { Group_0: [part(1)] }, ...order });
+
+it('runs one job at a time, and a refused start changes nothing', async () => {
+  let end = () => {};
+  place.mockImplementation(() => new Promise((resolve) => (end = () => resolve(emptySheet))));
+  const first = start({ jobId: 'first' });
+  await expect(start({ jobId: 'second' })).rejects.toThrow('Nesting already in progress');
+  await expect(nesting.respondToSimulateRotations({ items: [part(1)] })).rejects.toThrow('already in progress');
+  await vi.waitFor(() => expect(place).toHaveBeenCalledOnce());
+  expect(nesting.respondToGetNestingStatus()).toMatchObject({ isNesting: true, currentJob: { jobId: 'first' } });
+  end();
+  await first;
+  expect(events).toEqual([
+    ['NestingError', { jobId: 'second', error: 'Nesting already in progress' }],
+    ['NestingComplete', expect.objectContaining({ jobId: 'first', totalGroups: 1, pdfResult: null })],
+  ]);
+  expect(nesting.respondToGetNestingStatus().isNesting).toBe(false);
+});
+
+it('stays busy after a stop until the job has ended', async () => {
+  place.mockImplementation((_job, _listener, signal) => {
+    return new Promise((_, reject) =>
+      signal.addEventListener('abort', () => setTimeout(() => reject(signal.reason), 20)),
+    );
+  });
+  const stopped = start({ jobId: 'first' });
+  await vi.waitFor(() => expect(place).toHaveBeenCalledOnce());
+  nesting.respondToStopNesting();
+  await expect(start()).rejects.toThrow('already in progress');
+  await expect(stopped).rejects.toThrow('Nesting stopped');
+  place.mockImplementation(async () => emptySheet);
+  await start({ jobId: 'next' });
+  expect(events.at(-1)).toEqual(['NestingComplete', expect.objectContaining({ jobId: 'next' })]);
+});
+
+it('says nothing about a job without groups', async () => {
+  await start({ groupedItems: {} });
+  expect([events, place.mock.calls]).toEqual([[], []]);
+});
+
+it('places the highest copies first and single parts last', async () => {
+  const withHeight = (quantity: number, uuid: string, height: number) => {
+    const item = { ...part(quantity, uuid), folderPath: join(runtime().userDataDir, uuid) };
+    mkdirSync(dirname(flattenedSvgPath(item)), { recursive: true });
+    writeFileSync(flattenedSvgPath(item), `<svg><cutlineBBox width="9" height="${height}"/></svg>`);
+    return [item];
+  };
+  const groupedItems = {
+    A: withHeight(3, 'a', 50),
+    B: [part(1), part(1)],
+    C: withHeight(2, 'c', 80),
+    D: [part(5)],
+    E: withHeight(2, 'e', 50),
+  };
+  place.mockRejectedValue(new Error('enough'));
+  await expect(start({ groupedItems, config: { spacing: 7 } })).rejects.toThrow('enough');
+  const [job] = place.mock.calls[0]!;
+  expect(job.groupKeys).toEqual(['C', 'A', 'E', 'D', 'B']);
+  expect(job.config).toMatchObject({ spacing: 7, sheetWidth: expect.closeTo(170.0787, 4) });
+  expect(job.output).toEqual({ uuid: 'c', folder: runFolderPath(workFolderPath('hotfolder'), 'c') });
+});
+
+it('begins with an empty folder, once the sheet before it is delivered', async () => {
+  const folder = runFolderPath(workFolderPath('hotfolderSticker'), 'first');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'nested.pdf'), 'of another job');
+  let deliver = () => {};
+  const delivery = withRunFolder(folder, () => new Promise<void>((resolve) => (deliver = resolve)));
+  place.mockRejectedValue(new Error('enough'));
+  const job = start({ productType: 'Sticker', groupedItems: { Group_0: [part(2, 'first')] } });
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect([existsSync(join(folder, 'nested.pdf')), place.mock.calls.length]).toEqual([true, 0]);
+  deliver();
+  await delivery;
+  await expect(job).rejects.toThrow('enough');
+  expect(existsSync(folder)).toBe(false);
+});
+
+it('asks for the output profile before it places anything', async () => {
+  await serviceRegistry.get('settings')!.saveSettings('nesting_options', { cutMode: 'qk', iccPath: null });
+  await expect(start()).rejects.toThrow('none');
+  expect(events).toEqual([['NestingError', expect.objectContaining({ userMessage: expect.any(String) })]]);
+  expect(place).not.toHaveBeenCalled();
+  await start({ productType: 'sticker' });
+  expect(place).toHaveBeenCalledOnce();
+});

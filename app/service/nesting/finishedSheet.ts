@@ -1,0 +1,75 @@
+import { messageOf } from '../../shared/errors.ts';
+import { intersect } from '../../shared/geometry/clipper.ts';
+import { type Path, signedArea, toPath } from '../../shared/geometry/path.ts';
+import { type Bounds, getPolygonBounds, type Polygon, polygonArea } from '../../shared/geometry/polygon.ts';
+import type { ServiceLogger } from '../base/ServiceLogger.ts';
+import { drawPlacement } from '../svg/placementSvg.ts';
+import type { NestingJob } from './NestingJob.ts';
+import { outlinesOf } from './placedParts.ts';
+import type { GroupResult, PlacedPart } from './records.ts';
+
+const SCALE = 100_000;
+/** Parts in contact share a sliver of less than a hundredth of a millionth of a square unit. */
+const CONTACT = 100;
+
+/** Takes out every copy that overlaps an earlier one, so that no part is printed over another. */
+export function removeOverlaps(groupResults: readonly GroupResult[], logger: Pick<ServiceLogger, 'warn'>): void {
+  const copies = groupResults.flatMap(({ placement }) => placement.polygons);
+  const outlines = outlinesOf(copies);
+  const boxes = outlines.map(getPolygonBounds);
+  const paths = new Map<number, Path>();
+  const pathOf = (index: number): Path => {
+    let path = paths.get(index);
+    if (!path) paths.set(index, (path = toPath(outlines[index]!, SCALE)));
+    return path;
+  };
+
+  const removed = new Set<PlacedPart>();
+  for (const [index, copy] of copies.entries()) {
+    if (removed.has(copy)) continue;
+    for (let later = index + 1; later < copies.length; later++) {
+      const other = copies[later]!;
+      if (removed.has(other) || !meet(boxes[index]!, boxes[later]!)) continue;
+      if (sharedArea(pathOf(index), pathOf(later)) <= CONTACT) continue;
+      removed.add(other);
+      logger.warn(`Copy ${later} of ${other.uuid} overlaps copy ${index} of ${copy.uuid} and is taken out`);
+    }
+  }
+  if (removed.size === 0) return;
+  logger.warn(`${removed.size} overlapping copies taken out`);
+  for (const { placement } of groupResults) {
+    if (placement.polygons.length === 0) continue;
+    placement.polygons = placement.polygons.filter((copy) => !removed.has(copy));
+    placement.placed = placement.polygons.length;
+  }
+}
+
+/** The drawing of the whole sheet, from which the PDF is made and the copies are counted; null when there is none. */
+export function generateCombinedSvg(job: NestingJob): string | null {
+  if (job.groupResults.length === 0) return null;
+  try {
+    const polygons = job.groupResults.flatMap(({ placement }) => placement.polygons);
+    return drawPlacement({ polygons }, job.config, job.getDefaultBin());
+  } catch (error) {
+    job.logger.error(`Failed to generate combined SVG: ${messageOf(error)}`);
+    return null;
+  }
+}
+
+/** Per cent of the usable sheet that the parts cover, with one decimal. */
+export function nestingYield(job: NestingJob): number {
+  const binArea = Math.abs(polygonArea(job.getDefaultBin()));
+  const placed = job.groupResults.flatMap(({ placement }) => placement.polygons).map(({ polygon }) => areaOf(polygon));
+  const covered = placed.reduce((sum, area) => sum + area, 0);
+  return binArea > 0 ? Math.round((covered / binArea) * 1000) / 10 : 0;
+}
+
+const areaOf = (polygon: Polygon) => (polygon.length >= 3 ? Math.abs(polygonArea(polygon)) : 0);
+
+function meet(one: Bounds, other: Bounds): boolean {
+  return one.minX < other.maxX && other.minX < one.maxX && one.minY < other.maxY && other.minY < one.maxY;
+}
+
+function sharedArea(one: Path, other: Path): number {
+  return Math.max(0, ...intersect([one], [other]).map((piece) => Math.abs(signedArea(piece))));
+}
