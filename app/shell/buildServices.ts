@@ -6,6 +6,8 @@ import { DBService } from '../service/database/DBService.ts';
 import { SheetDBService } from '../service/database/SheetDBService.ts';
 import { PolygonService } from '../service/groupflow/PolygonService.ts';
 import { HotFolderService } from '../service/hotfolder/HotFolderService.ts';
+import { NestingComplete } from '../service/nesting/NestingComplete.ts';
+import { NestingService } from '../service/nesting/NestingService.ts';
 import { NFPService } from '../service/nofit/NFPService.ts';
 import { SettingsService } from '../service/settings/SettingsService.ts';
 import { StartInitService } from '../service/startInit/StartInitService.ts';
@@ -33,6 +35,8 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, l
     svg: new SvgService(context),
     polygon: new PolygonService(context),
     nfp: new NFPService(context),
+    nesting: new NestingService(context),
+    nestingComplete: new NestingComplete(context),
     update: createUpdateService(context, life),
     startInit: new StartInitService(context),
   } satisfies Services;

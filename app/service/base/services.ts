@@ -2,6 +2,8 @@ import type { DBService } from '../database/DBService.ts';
 import type { SheetDBService } from '../database/SheetDBService.ts';
 import type { PolygonService } from '../groupflow/PolygonService.ts';
 import type { HotFolderService } from '../hotfolder/HotFolderService.ts';
+import type { NestingComplete } from '../nesting/NestingComplete.ts';
+import type { NestingService } from '../nesting/NestingService.ts';
 import type { NFPService } from '../nofit/NFPService.ts';
 import type { SettingsService } from '../settings/SettingsService.ts';
 import type { StartInitService } from '../startInit/StartInitService.ts';
@@ -16,5 +18,7 @@ export interface Services {
   svg: SvgService;
   polygon: PolygonService;
   nfp: NFPService;
+  nesting: NestingService;
+  nestingComplete: NestingComplete;
   startInit: StartInitService;
 }
