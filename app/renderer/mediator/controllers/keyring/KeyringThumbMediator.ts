@@ -7,7 +7,7 @@ import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { confirm } from '../../../widgets/confirm.ts';
 import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
-import { html } from '../../../widgets/markup.ts';
+import { html, type Markup } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import type { PartList, PartQueueEntry } from '../../AppMediator.ts';
@@ -106,11 +106,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
       if (entry.failed) this.#reportFailure(part);
       return partRow(part, entry);
     });
-    this.#view.draw(
-      rows.length > 0
-        ? rows
-        : [html`<div class="empty"><i class="ic ic-filein l"></i><span>${t('thumb.emptyHint')}</span></div>`],
-    );
+    this.#view.draw(rows.length > 0 ? rows : [nothingToShow()]);
 
     const waiting = parts.filter(({ verify_status }) => verify_status !== 'fail');
     const processing = waiting.filter(({ ready }) => ready === false).length;
@@ -260,6 +256,10 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   respondToPdfToSvgError({ error }: Notifications['PdfToSvgError']): void {
     this.#failDrop(error || 'PDF→SVG 변환 중 오류가 발생했습니다.');
   }
+}
+
+function nothingToShow(): Markup {
+  return html`<div class="empty"><i class="ic ic-filein l"></i><span>${t('thumb.emptyHint')}</span></div>`;
 }
 
 async function loadQuantityRule(): Promise<QuantityRule> {

@@ -1,10 +1,11 @@
-import { build, html, type Markup } from '../../../widgets/markup.ts';
+import { build, Markup } from '../../../widgets/markup.ts';
 import { bindQuantity } from '../../../widgets/quantity.ts';
 import { letRowsBeMoved } from '../../../widgets/rowOrder.ts';
 
 export interface PartListEvents {
   quantityChanged(uuid: string, quantity: number): void;
-  opened(uuid: string): void;
+  /** Without it rows cannot be chosen. */
+  opened?(uuid: string): void;
   deleteAsked(uuid: string): void;
   /** The user has put the rows in this order. */
   moved(uuids: string[]): void;
@@ -12,12 +13,15 @@ export interface PartListEvents {
   left(): void;
 }
 
+const ROW = '.thumb-item';
 const QUANTITY = '.thumb-quantity-input';
 
 /** The rows of the part list. It can be drawn again at any time: ticks, focus and loaded thumbnails stay. */
 export class PartListView {
   readonly #list: HTMLElement;
   readonly #events: PartListEvents;
+  /** The rows by the markup they were made of. */
+  #drawn = new Map<string, HTMLElement>();
   #isDrawing = false;
 
   constructor(list: HTMLElement, events: PartListEvents) {
@@ -25,9 +29,9 @@ export class PartListView {
     this.#events = events;
     list.addEventListener('click', (event) => this.#clicked(event));
     list.addEventListener('keydown', (event) => this.#keyPressed(event));
-    list.addEventListener('error', ({ target }) => replacePicture(target), { capture: true });
+    list.addEventListener('error', ({ target }) => this.#replacePicture(target), { capture: true });
     letRowsBeMoved(list, {
-      rows: '.thumb-item',
+      rows: ROW,
       type: 'text/x-thumb-uuid',
       idOf: uuidOf,
       onMoved: () => events.moved(this.#rows.map(uuidOf)),
@@ -43,46 +47,72 @@ export class PartListView {
     for (const row of this.#rows) boxOf(row).checked = on;
   }
 
+  /**
+   * Rows that look the same as before are left alone: with hundreds of parts, drawing all of them again would be felt
+   * while typing.
+   */
   draw(rows: readonly Markup[]): void {
-    const ticked = new Set(this.ticked);
-    const pictures = new Map(this.#rows.map((row) => [uuidOf(row), row.querySelector('img')]));
     const focus = this.#focusedControl();
+    const before = new Map(this.#rows.map((row) => [uuidOf(row), row]));
+    this.#drawn = new Map(rows.map(({ text }) => [text, this.#drawn.get(text) ?? this.#build(text, before)]));
 
     this.#isDrawing = true; // A field that is taken away in the middle of typing reports that it was left.
-    this.#list.replaceChildren(...build(html`<div>${rows}</div>`).children);
+    putInOrder(this.#list, [...this.#drawn.values()]);
     this.#isDrawing = false;
 
     for (const row of this.#rows) {
-      const uuid = uuidOf(row);
-      boxOf(row).checked = ticked.has(uuid);
-      const picture = pictures.get(uuid);
-      if (picture?.naturalWidth) row.querySelector('img')?.replaceWith(picture);
-      bindQuantity(quantityOf(row), (quantity) => {
-        if (!this.#isDrawing) this.#events.quantityChanged(uuid, quantity);
-      });
-      if (uuid === focus?.uuid) focusAgain(controlsOf(row)[focus.control]);
+      row.classList.remove('selected');
+      const quantity = quantityOf(row);
+      if (quantity.value !== quantity.defaultValue) quantity.value = quantity.defaultValue;
+      if (uuidOf(row) === focus?.uuid && !row.contains(document.activeElement))
+        focusAgain(controlsOf(row)[focus.control]);
     }
   }
 
+  /** The new form of a row keeps the tick and the thumbnail of the old one. */
+  #build(text: string, before: ReadonlyMap<string, HTMLElement>): HTMLElement {
+    const row = build(new Markup(text));
+    if (!row.matches(ROW)) return row;
+    const uuid = uuidOf(row);
+    bindQuantity(quantityOf(row), (quantity) => {
+      if (!this.#isDrawing) this.#events.quantityChanged(uuid, quantity);
+    });
+    const old = before.get(uuid);
+    if (!old) return row;
+    boxOf(row).checked = boxOf(old).checked;
+    const picture = old.querySelector('img');
+    if (picture?.naturalWidth) row.querySelector('img')?.replaceWith(picture);
+    return row;
+  }
+
   get #rows(): HTMLElement[] {
-    return [...this.#list.querySelectorAll<HTMLElement>('.thumb-item')];
+    return [...this.#list.querySelectorAll<HTMLElement>(ROW)];
+  }
+
+  /** The next drawing builds the row again, and with it tries the thumbnail again. */
+  #replacePicture(target: EventTarget | null): void {
+    if (!(target instanceof HTMLImageElement)) return;
+    const row = target.closest(ROW);
+    target.replaceWith('No Image');
+    for (const [text, drawn] of this.#drawn) if (drawn === row) this.#drawn.delete(text);
   }
 
   #focusedControl() {
     const focused = document.activeElement;
-    const row = focused?.closest<HTMLElement>('.thumb-item');
+    const row = focused?.closest<HTMLElement>(ROW);
     if (!row || !this.#list.contains(row)) return null;
     return { uuid: uuidOf(row), control: controlsOf(row).indexOf(focused as HTMLElement) };
   }
 
   #clicked({ target }: MouseEvent): void {
-    const row = target instanceof Element ? target.closest<HTMLElement>('.thumb-item') : null;
+    const row = target instanceof Element ? target.closest<HTMLElement>(ROW) : null;
     if (!row || target instanceof HTMLInputElement) return;
     if (target instanceof HTMLButtonElement) this.#events.deleteAsked(uuidOf(row));
     else this.#open(row);
   }
 
   #open(row: HTMLElement): void {
+    if (!this.#events.opened) return;
     for (const other of this.#rows) other.classList.toggle('selected', other === row);
     this.#events.opened(uuidOf(row));
   }
@@ -90,7 +120,7 @@ export class PartListView {
   #keyPressed(event: KeyboardEvent): void {
     const { target, key } = event;
     if (!(target instanceof HTMLElement) || event.isComposing) return;
-    if (target.matches('.thumb-item') && (key === 'Enter' || key === ' ')) {
+    if (target.matches(ROW) && (key === 'Enter' || key === ' ')) {
       event.preventDefault();
       this.#open(target);
     }
@@ -110,6 +140,17 @@ const boxOf = (row: HTMLElement) => row.querySelector<HTMLInputElement>('[type=c
 const quantityOf = (row: HTMLElement) => row.querySelector<HTMLInputElement>(QUANTITY)!;
 const controlsOf = (row: HTMLElement) => [row, ...row.querySelectorAll<HTMLElement>('input, button')];
 
+/** Makes these the children of the list. Those that stand right stay untouched, and keep the focus. */
+function putInOrder(list: HTMLElement, children: readonly HTMLElement[]): void {
+  const wanted = new Set<Element>(children);
+  for (const child of [...list.children]) if (!wanted.has(child)) child.remove();
+  let next = list.firstElementChild;
+  for (const child of children) {
+    if (child === next) next = next.nextElementSibling;
+    else list.insertBefore(child, next);
+  }
+}
+
 function focusAgain(control: HTMLElement | undefined): void {
   control?.focus({ preventScroll: true });
   if (!control?.matches(QUANTITY)) return;
@@ -118,8 +159,4 @@ function focusAgain(control: HTMLElement | undefined): void {
   const { value } = field;
   field.value = '';
   field.value = value;
-}
-
-function replacePicture(target: EventTarget | null): void {
-  if (target instanceof HTMLImageElement) target.replaceWith('No Image');
 }

@@ -7,6 +7,10 @@ const STYLES = new Markup(`
     .stage > .logo { width: 160px; height: 160px; opacity: 0.06; }
     .list:has(> .empty) { display: grid; place-items: center; }
     .dropping > .empty { visibility: hidden; }
+    .processing .thumb-name { padding-right: 88px; }
+    .thumb-item { contain: layout style size; }
+    .filter { flex-wrap: wrap; }
+    .filter label { white-space: nowrap; }
     .list-head .ring { display: inline-block; margin-right: 6px; vertical-align: -2px; }
     .stage-head .caption { color: var(--accent-text); font: var(--t-small); }
   </style>`);
