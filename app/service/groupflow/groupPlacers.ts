@@ -1,0 +1,30 @@
+import { translatePolygon } from '../../shared/geometry/polygon.ts';
+import type { GroupPlacers, PlacementJob } from '../nesting/records.ts';
+import { filterItemsByArea } from './areaFilter.ts';
+import { finalCrossGroupGridScan } from './finalScan.ts';
+import { gapFillPlacement } from './gapFilling.ts';
+import { gridScanRemainingSpace } from './gridScanRetry.ts';
+import { loadPolygons } from './loadPolygons.ts';
+import { optimizePlacement } from './nfpPlacement.ts';
+import { calculateAllNFPs } from './nfpPreparation.ts';
+import { placePartsInRemnant, placePartsThreePhase } from './rowGroups.ts';
+import { placePartsInSmallBin } from './smallBin.ts';
+
+/** The steps that place one group, bound to a job. They read the options from the configuration of their process. */
+export function groupPlacers(job: PlacementJob): GroupPlacers {
+  return {
+    loadPolygons: (...order) => loadPolygons(job, ...order),
+    addPlacedPartsToExclusions: ({ polygons }) => {
+      for (const { polygon, x, y } of polygons) job.placedPartsExclusions.push(translatePolygon(polygon, x, y));
+    },
+    placePartsThreePhase: (...order) => placePartsThreePhase(job, ...order),
+    placePartsInRemnant: (...order) => placePartsInRemnant(job, ...order),
+    placePartsInSmallBin: (...order) => placePartsInSmallBin(job, ...order),
+    gapFillPlacement: (...order) => gapFillPlacement(job, ...order),
+    filterItemsByArea: (...order) => filterItemsByArea(job, ...order),
+    calculateAllNFPs: (...order) => calculateAllNFPs(job, ...order),
+    optimizePlacement: (...order) => optimizePlacement(job, ...order),
+    gridScanRemainingSpace: (...order) => gridScanRemainingSpace(job, ...order),
+    finalCrossGroupGridScan: () => finalCrossGroupGridScan(job),
+  };
+}
