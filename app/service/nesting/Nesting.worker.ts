@@ -1,0 +1,27 @@
+import { parentPort, workerData } from 'node:worker_threads';
+import { messageOf } from '../../shared/errors.ts';
+import { config } from '../../shared/mediator/Config.ts';
+import { serviceMediator } from '../base/ServiceMediator.ts';
+import { groupPlacers } from '../groupflow/groupPlacers.ts';
+import { NFPService } from '../nofit/NFPService.ts';
+import type { ThreadMessage, ThreadOrder } from './jobThread.ts';
+import { placeSheet, tryRotations } from './placeSheet.ts';
+
+const { job, rotationOptions } = workerData as ThreadOrder;
+const tell = (message: ThreadMessage) => parentPort!.postMessage(message);
+
+// A thread has a configuration of its own.
+Object.assign(config.nestOptions, job.nestOptions);
+const nfp = new NFPService({ serviceMediator });
+try {
+  const answer = rotationOptions
+    ? await tryRotations(job, nfp, groupPlacers, rotationOptions)
+    : await placeSheet(job, nfp, groupPlacers, {
+        progress: (progress) => tell({ progress }),
+        placed: (placed) => tell({ placed }),
+      });
+  tell({ answer });
+} catch (error) {
+  tell({ error: messageOf(error) });
+}
+await nfp.stop();
