@@ -61,6 +61,10 @@ test('covers all pieces of a part without taking the whole space between them', 
   expect(signedArea(covered) / 1e8).toBeLessThan(550); // A ribbon around both would hold 600.
 });
 
+test('pieces that only face each other corner to corner lie in one band', () => {
+  expect(areaOf([rectangle(0, 0, 10, 10), rectangle(90, 90, 10, 10)], 0)).toBeCloseTo(100 - 81);
+});
+
 test('the outline of a curve keeps its tolerance with few points', () => {
   const points = outline([circle(100, 100, 80)], 0);
   expect(points.length / 2).toBeLessThanOrEqual(32);

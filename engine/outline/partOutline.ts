@@ -1,5 +1,6 @@
 import { offset, unite } from '../../app/shared/geometry/clipper.ts';
-import { type Path, signedArea } from '../../app/shared/geometry/path.ts';
+import { type Path, signedArea, toPath, toPolygon } from '../../app/shared/geometry/path.ts';
+import { getPolygonBounds, type Point } from '../../app/shared/geometry/polygon.ts';
 import { type Curve, deviationOf, toRing } from '../pdf/curves.ts';
 import { simplifyRing } from './simplifyRing.ts';
 
@@ -37,14 +38,36 @@ function outerOutlines(paths: readonly Path[]): Path[] {
 
 /**
  * Parts may be cut in several pieces, and print without a cut line is seldom in one. What lies close together is
- * joined by growing until all pieces touch and shrinking again.
+ * joined by growing until all pieces touch and shrinking again. Pieces that only face each other corner to corner
+ * never stay joined: a band around all of them does.
  */
 function inOnePiece(shapes: Path[], unit: number): Path | undefined {
+  const { width, height } = getPolygonBounds(shapes.flatMap((shape) => toPolygon(shape, 1)));
   let joined = shapes;
   for (let reach = unit; joined.length > 1; reach *= 2) {
-    joined = outerOutlines([...offset(outerOutlines(offset(shapes, reach)), -reach), ...shapes]);
+    if (reach > width + height) return bandAround(joined);
+    joined = outerOutlines([...offset(outerOutlines(offset(joined, reach)), -reach), ...joined]);
   }
   return joined[0];
+}
+
+/** The convex hull, from its left end along one side and back along the other. */
+function bandAround(shapes: readonly Path[]): Path {
+  const points = shapes.flatMap((shape) => toPolygon(shape, 1)).sort((a, b) => a.x - b.x || a.y - b.y);
+  const side = (ordered: readonly Point[]) => {
+    const kept: Point[] = [];
+    for (const point of ordered) {
+      while (kept.length > 1 && !turnsRight(kept.at(-2)!, kept.at(-1)!, point)) kept.pop();
+      kept.push(point);
+    }
+    return kept.slice(0, -1);
+  };
+  return toPath([...side(points), ...side(points.toReversed())], 1);
+}
+
+/** As drawn, with y pointing down. */
+function turnsRight(from: Point, corner: Point, to: Point): boolean {
+  return (corner.x - from.x) * (to.y - corner.y) > (corner.y - from.y) * (to.x - corner.x);
 }
 
 /** A part smaller than the tolerance must still be an area, and a narrow place must not come apart. */
