@@ -7,8 +7,6 @@ import type { EnginePayload } from '../app/shared/engineCommands.ts';
 import { makeCutLine } from './outline/makeCutLine.ts';
 import { makeOutline } from './outline/makeOutline.ts';
 import { spotColor } from './pdf/color.ts';
-import * as mupdf from './pdf/mupdf.ts';
-import { withPdf } from './pdf/openPdf.ts';
 import { PdfWriter } from './pdf/PdfWriter.ts';
 import { drawThumbnail } from './pdf/thumbnail.ts';
 import { nestParts, queueParts } from './testing/nestJob.ts';
@@ -16,7 +14,7 @@ import { nestParts, queueParts } from './testing/nestJob.ts';
 export const benchmarks = [
   { name: 'thumbnails of 200 PDFs, against one after another', run: () => inFolder(drawThumbnails) },
   { name: 'cut line and outline of one part, against one without a cut line', run: () => inFolder(prepareParts) },
-  { name: 'nested PDF of 200 turned copies of 20 PDFs, against copying each page', run: () => inFolder(nest) },
+  { name: 'nested PDF of 200 turned copies of 20 PDFs, against 200 PDFs', run: () => inFolder(nest) },
 ];
 
 const ENGINE = resolve('dist/resources/python/engine.js');
@@ -62,27 +60,21 @@ async function prepareParts(folder: string) {
 
 /** The whole run of the built engine, its start included. */
 async function nest(folder: string) {
-  const parts = Array.from({ length: 20 }, (_, index) => `part${index}`);
-  const pdfs = Object.fromEntries(parts.map((id, index) => [id, makePart(join(folder, `${id}.pdf`), index)]));
-  queueParts(folder, pdfs, 'CutContour');
-  const copies = Array.from({ length: COUNT }, (_, index) => ({
-    part: parts[index % parts.length]!,
-    rotation: index * 7,
-    x: 10 + (index % 20) * 52,
-    y: 10 + Math.floor(index / 20) * 52,
-  }));
-  const payload = JSON.stringify({
-    type: 'creating_nest_pdf',
-    ...nestParts(folder, { width: 1070, height: 540, copies }),
-  });
-  const placed = await timeOf(() => promisify(execFile)(process.execPath, [ENGINE, 'convert', '--json', payload]));
-  const copied = await timeOf(() => {
-    const sheet = new mupdf.PDFDocument();
-    for (const { part } of copies) withPdf(pdfs[part]!, (pdf) => sheet.graftPage(-1, pdf, 0));
-    sheet.saveToBuffer('compress').destroy();
-    sheet.destroy();
-  });
-  return { value: placed / 1000, unit: 's', ratio: copied / placed };
+  const parts = Array.from({ length: COUNT }, (_, index) => `part${index}`);
+  const pdfs = parts.map((id, index) => [id, makePart(join(folder, `${id}.pdf`), index)]);
+  queueParts(folder, Object.fromEntries(pdfs), 'CutContour');
+  const timeFor = (different: number) => {
+    const copies = parts.map((_, index) => ({
+      part: parts[index % different]!,
+      rotation: index * 7,
+      x: 10 + (index % 20) * 52,
+      y: 10 + Math.floor(index / 20) * 52,
+    }));
+    const payload = { type: 'creating_nest_pdf', ...nestParts(folder, { width: 1070, height: 540, copies }) };
+    return timeOf(() => promisify(execFile)(process.execPath, [ENGINE, 'convert', '--json', JSON.stringify(payload)]));
+  };
+  const placed = await timeFor(20);
+  return { value: placed / 1000, unit: 's', ratio: (await timeFor(COUNT)) / placed };
 }
 
 function preparePart(pdfPath: string, layer: string): void {
