@@ -67,6 +67,16 @@ export function sampleJob(groups: readonly (readonly SamplePart[])[], service = 
   return job;
 }
 
+/** In nesting units. */
+export function rectangle(width: number, height: number, x = 0, y = 0): Polygon {
+  return [
+    { x, y },
+    { x: x + width, y },
+    { x: x + width, y: y + height },
+    { x, y: y + height },
+  ];
+}
+
 /** Single parts of ten shapes in turn, about as large as keyrings are. */
 export function singleParts(count: number): SamplePart[] {
   const outlines = tenShapes();
