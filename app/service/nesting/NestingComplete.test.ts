@@ -218,27 +218,48 @@ it('deletes nothing outside the work folders', async () => {
   await vi.waitFor(() => expect(heard('NestingError')).toHaveLength(3));
 });
 
+/** Confirms a sheet in an application that dies after so many steps; answers whether it lived to the end. */
+async function confirmUntilKilled(job: NestingConfirmation, steps: number): Promise<boolean> {
+  life.steps = steps;
+  const confirmation = service.respondToNestingCompleteConfirmed(job);
+  await Promise.race([confirmation, vi.waitUntil(() => life.steps < 0, { interval: 1 })]);
+  await new Promise((resolve) => setTimeout(resolve, 20)); // What was under way comes to its end.
+  const survived = life.steps >= 0;
+  life.steps = Number.POSITIVE_INFINITY;
+  return survived;
+}
+
+async function restart() {
+  await new NestingComplete({ serviceMediator: bus, logger: quiet }).start();
+  await removeLeftoverRuns('hotfolder', Date.now() + 1000);
+}
+
 it('loses no part and records none twice, whenever the application is killed', async () => {
   const outcomes = new Set<string>();
-  for (let steps = 0; ; steps++) {
+  for (let steps = 0, survived = false; !survived; steps++) {
     rmSync(output, { recursive: true, force: true });
     const job = finishedJob({ 'nested.pdf': 'print', 'nested_cut.pdf': 'cut' });
     const queued = [job.processId, job.processId.replace('done', 'part')];
-    life.steps = steps;
-    const confirmation = service.respondToNestingCompleteConfirmed(job);
-    await Promise.race([confirmation, vi.waitUntil(() => life.steps < 0, { interval: 1 })]);
-    await new Promise((resolve) => setTimeout(resolve, 20)); // What was under way comes to its end.
-    const survived = life.steps >= 0;
-
-    life.steps = Number.POSITIVE_INFINITY;
-    await new NestingComplete({ serviceMediator: bus, logger: quiet }).start();
-    await removeLeftoverRuns('hotfolder', Date.now() + 1000);
+    survived = await confirmUntilKilled(job, steps);
+    await restart();
     const { delivered, ...rest } = await traces(job);
-    if (delivered.length === 0) expect(rest, `${steps} steps`).toEqual({ recorded: [0, 0], queued, run: false });
-    else expect(rest, `${steps} steps`).toEqual({ recorded: [1, 2], queued: queued.slice(1), run: false });
-    expect(delivered.length === 0 || delivered.length === 2, `${steps} steps`).toBe(true);
-    outcomes.add(delivered.length === 0 ? 'not begun' : 'finished');
-    if (survived) break;
+    const isFinished = delivered.length === 2;
+    expect([delivered.length, rest], `${steps} steps`).toEqual(
+      isFinished
+        ? [2, { recorded: [1, 2], queued: queued.slice(1), run: false }]
+        : [0, { recorded: [0, 0], queued, run: false }],
+    );
+    outcomes.add(isFinished ? 'finished' : 'not begun');
   }
   expect([...outcomes]).toEqual(['not begun', 'finished']);
+});
+
+it('gives up a sheet that cannot be delivered after a restart either', async () => {
+  const job = finishedJob();
+  await confirmUntilKilled(job, 5); // It has its number, but no file yet.
+  rmSync(output, { recursive: true });
+  write(output, 'a file');
+  await restart();
+  const queued = [job.processId, job.processId.replace('done', 'part')];
+  expect(await traces(job)).toEqual({ recorded: [0, 0], delivered: [], queued, run: false });
 });

@@ -64,14 +64,18 @@ export class NestingComplete
     await this.respondToNestingCompleteConfirmed({ ...confirmation, __stickerDispatch: true });
   }
 
-  /** All files or none: without them nothing may be recorded and no part may leave the queue. */
   async #deliver(confirmation: NestingConfirmation, workFolder: string, run: string): Promise<Confirmed> {
     const delivery = await claimDelivery(confirmation, workFolder);
     const confirmed = { confirmation, delivery, since: new Date().toISOString() };
+    await this.#copy(delivery, run, () => replaceFile(join(run, NOTE), JSON.stringify(confirmed)));
+    return confirmed;
+  }
+
+  /** All files or none: without them nothing may be recorded and no part may leave the queue, now or later. */
+  async #copy(delivery: SheetDelivery, run: string, prepare = async () => {}): Promise<void> {
     try {
-      await replaceFile(join(run, NOTE), JSON.stringify(confirmed));
+      await prepare();
       await deliver(delivery);
-      return confirmed;
     } catch (error) {
       await rm(join(run, NOTE), { force: true });
       await withdraw(delivery);
@@ -147,8 +151,8 @@ export class NestingComplete
       if (note === null) return;
       const confirmed = JSON.parse(note) as Confirmed;
       log.log(`Finishing the confirmation of ${processId}`);
-      await deliver(confirmed.delivery);
       const saved = savedRows(processId, basename(confirmed.delivery.folder), confirmed.since);
+      if (!saved.sheet) await this.#copy(confirmed.delivery, run);
       await this.#settle(confirmed, workFolder, run, saved);
     } catch (error) {
       log.error(`The confirmation of ${processId} could not be finished: ${messageOf(error)}`);
