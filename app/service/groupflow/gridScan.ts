@@ -13,6 +13,8 @@ export interface GridScanOptions {
   exclusions: Polygon[];
   /** Where to look; the whole bin by default. Parts stay inside the bin, and may stand out of the range. */
   range?: Pick<Bounds, 'minX' | 'minY' | 'maxX' | 'maxY'>;
+  /** Those for single parts by default. */
+  rotations?: readonly number[];
   /** For each part; none by default. */
   timeoutMs?: number;
 }
@@ -22,7 +24,7 @@ export function placePartsWithGridScan(
   job: PlacementJob,
   parts: readonly PolygonInstance[],
   bin: BinPolygon,
-  { padding, exclusions, range, timeoutMs = 0 }: GridScanOptions,
+  { padding, exclusions, range, rotations: allowed = job.getNFPRotations(), timeoutMs = 0 }: GridScanOptions,
 ): PlacedPart[] {
   const { placementAlgorithm, logger } = job;
   const { gridScanStep, gridScanFootprintMode } = config.nestOptions;
@@ -32,7 +34,7 @@ export function placePartsWithGridScan(
   const placed: Polygon[] = [];
   const results: PlacedPart[] = [];
   for (const instance of parts) {
-    const rotations = rotationsThatFit(instance.polygon, job.getNFPRotations(), binBounds.height - padding);
+    const rotations = rotationsThatFit(instance.polygon, allowed, binBounds.height - padding);
     const part: TurnablePart = { ...instance, rotations, area: areaOf(job, instance) };
     if (rotations.length === 0 || failed.tellAgainst(part)) continue;
     const place = findPlace(placementAlgorithm, {

@@ -32,15 +32,16 @@ export function inflatePolygonForNfp(polygon: Polygon, amount: number, logger: P
   } catch (error) {
     logger.warn(`[NFP simplify] Clipper inflate failed (${messageOf(error)}), using radial fallback`);
   }
-  return movedFromCentre(polygon, amount);
+  return movedFromCentre(polygon, amount, 0.001);
 }
 
-function movedFromCentre(polygon: Polygon, amount: number): Polygon {
+/** Points at a distance of `still` or less stay where they are. */
+export function movedFromCentre(polygon: Polygon, amount: number, still: number): Polygon {
   const centreX = polygon.reduce((sum, { x }) => sum + x, 0) / polygon.length;
   const centreY = polygon.reduce((sum, { y }) => sum + y, 0) / polygon.length;
   return polygon.map(({ x, y }) => {
     const distance = Math.hypot(x - centreX, y - centreY);
-    const factor = distance < 0.001 ? 1 : (distance + amount) / distance;
+    const factor = distance <= still ? 1 : (distance + amount) / distance;
     return { x: centreX + (x - centreX) * factor, y: centreY + (y - centreY) * factor };
   });
 }
