@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Files that every earlier start has left behind. */
@@ -35,13 +35,13 @@ export function applyFreshInstallDefaults(
   const result: FreshInstallResult = { fresh: isFreshInstall(userDataDir), written: [], skipped: [], failed: [] };
   if (!result.fresh) return result;
 
-  const at = (now ?? new Date()).toISOString();
+  const at = (now instanceof Date && !Number.isNaN(now.getTime()) ? now : new Date()).toISOString();
   const folder = join(userDataDir, 'settings');
   for (const [key, defaults] of Object.entries(FRESH_INSTALL_SETTINGS)) {
     const record = { ...defaults, installDefaults: { version, at } };
     try {
       mkdirSync(folder, { recursive: true });
-      writeFileSync(join(folder, `${key}.json`), JSON.stringify(record, null, 2), { flag: 'wx' });
+      writeNewFile(join(folder, `${key}.json`), JSON.stringify(record, null, 2));
       result.written.push(key);
     } catch (error) {
       const exists = (error as NodeJS.ErrnoException).code === 'EEXIST';
@@ -49,6 +49,19 @@ export function applyFreshInstallDefaults(
     }
   }
   return result;
+}
+
+/** Fails when the file exists. On a full disk no part of it stays: it would count as a damaged record. */
+function writeNewFile(path: string, text: string): void {
+  const file = openSync(path, 'wx');
+  try {
+    writeFileSync(file, text);
+  } catch (error) {
+    rmSync(path);
+    throw error;
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** One line for the log of the start, without file names or paths. */

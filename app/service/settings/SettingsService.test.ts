@@ -26,7 +26,11 @@ describe('settings', () => {
     expect(await settings.loadSettings('language')).toBeNull();
     // @ts-expect-error a misspelt key does not compile
     expect(await settings.loadSettings('langage')).toBeNull();
-    await Promise.all(['en', 'ko', 'ja'].map((lang) => settings.saveSettings('language', { lang })));
+    const record = { lang: '' };
+    await Promise.all(
+      ['en', 'ko', 'ja'].map((lang) => settings.saveSettings('language', Object.assign(record, { lang }))),
+    );
+    record.lang = 'changed after the save';
     expect(await settings.loadSettings('language')).toEqual({ lang: 'ja' });
     expect(await readdir(settingsDir)).toEqual(['language.json']);
     expect(await readFile(join(settingsDir, 'language.json'), 'utf8')).toBe('{\n  "lang": "ja"\n}');
@@ -85,7 +89,8 @@ describe('settings', () => {
   it('gives the configuration the options of the product in use', async () => {
     const gaps: number[] = [];
     bus.addObserver('NestSettingsChanged', null, () => gaps.push(config.nestOptions.gap));
-    await settings.saveSettings('nesting_options', { gap: 5 });
+    const longToRead = 'x'.repeat(3_000_000);
+    await settings.saveSettings('nesting_options', { gap: 5, note: longToRead });
     await settings.saveSettings('sticker_nesting_options', { gap: 7 });
     expect(gaps).toEqual([5, 7]);
 
@@ -96,8 +101,14 @@ describe('settings', () => {
     await settings.start();
     expect(config.nestOptions.gap).toBe(5);
 
+    // Of two menus opened at once the second one counts.
+    await Promise.all(
+      ['keyring', 'sticker'].map((productType) => settings.respondToSwitchNestingConfig({ productType })),
+    );
+    expect(config.nestOptions.gap).toBe(7);
+
     await writeFile(join(settingsDir, 'nesting_options.json'), 'damaged');
     await settings.start();
-    expect([config.nestOptions.gap, gaps.length]).toEqual([5, 2]);
+    expect([config.nestOptions.gap, gaps.length]).toEqual([7, 2]);
   });
 });

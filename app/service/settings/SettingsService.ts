@@ -23,6 +23,8 @@ import {
 type Key<K extends string> = string extends K ? K : K extends SettingsKey ? K : never;
 type RecordOf<K extends string> = K extends SettingsKey ? SettingsRecords[K] : unknown;
 
+type NestingKey = 'nesting_options' | 'sticker_nesting_options';
+
 /** Keeps every choice of the user, one JSON record a key, in the settings folder. Nobody else touches those files. */
 export class SettingsService
   extends Service
@@ -30,8 +32,7 @@ export class SettingsService
     Responds<'GetHotFolder' | 'GetStickerHotFolder' | 'GetSheetHotFolder' | 'SwitchNestingConfig' | 'SettingNest'>
 {
   readonly #folder: string;
-  /** By file: saves of one record run one after another. */
-  readonly #saves = new Map<string, SerialQueue>();
+  readonly #queues = new Map<string, SerialQueue>();
 
   constructor(ctx: ServiceContext) {
     super(ctx);
@@ -55,9 +56,8 @@ export class SettingsService
   async saveSettings<K extends string>(key: K & Key<K>, record: RecordOf<K>): Promise<{ success: true }> {
     try {
       const file = this.#fileOf(key);
-      const queue = this.#saves.get(file) ?? new SerialQueue();
-      this.#saves.set(file, queue);
-      await queue.run(() => this.#save(key, file, record));
+      const text = JSON.stringify(record, null, 2); // Now: the caller may go on to change its record.
+      await this.#queueOf(key).run(() => this.#save(key, file, text));
       return { success: true };
     } catch (error) {
       throw new Error(`Failed to save settings: ${messageOf(error)}`, { cause: error });
@@ -93,22 +93,36 @@ export class SettingsService
     return config.nestOptions;
   }
 
-  async #save(key: string, file: string, record: unknown): Promise<void> {
+  async #save(key: string, file: string, text: string): Promise<void> {
+    const record = JSON.parse(text);
     await mkdir(this.#folder, { recursive: true });
-    if (isHotFolderKey(key)) await makeHotFolders(key, (record as HotFolderSetting | null)?.hotFolderPath);
+    if (isHotFolderKey(key)) await makeHotFolders(key, record?.hotFolderPath);
     await this.#setAsideUnreadable(file);
-    await replaceFile(file, JSON.stringify(record, null, 2));
+    await replaceFile(file, text);
 
-    if (key === 'nesting_options' || key === 'sticker_nesting_options') {
-      applyNestingOptions(record as SettingsRecords[typeof key], config);
+    if (isNestingKey(key)) {
+      applyNestingOptions(record, config);
       this.mediator.notification('NEST.SETTINGS_CHANGED');
     }
   }
 
-  async #useNestingOptions(key: 'nesting_options' | 'sticker_nesting_options'): Promise<void> {
+  /**
+   * Saves of one record run one after another. The two records of nesting options share a queue with the switches
+   * between them, so that the configuration ends with the options that were asked for last.
+   */
+  #queueOf(key: string): SerialQueue {
+    const name = isNestingKey(key) ? 'nesting_options' : key;
+    const queue = this.#queues.get(name) ?? new SerialQueue();
+    this.#queues.set(name, queue);
+    return queue;
+  }
+
+  async #useNestingOptions(key: NestingKey): Promise<void> {
     try {
-      const record = await this.loadSettings(key);
-      if (record) applyNestingOptions(record, config);
+      await this.#queueOf(key).run(async () => {
+        const record = await this.loadSettings(key);
+        if (record) applyNestingOptions(record, config);
+      });
     } catch {
       // Nesting goes on with the options it has; the settings window shows the reason when it loads the record.
       this.logger.warn(`[SettingsService] ${key} could not be read`);
@@ -139,6 +153,10 @@ export class SettingsService
     if (typeof key !== 'string' || !/^[\w-]+$/.test(key)) throw new Error('The settings key is not a plain name');
     return join(this.#folder, `${key}.json`);
   }
+}
+
+function isNestingKey(key: string): key is NestingKey {
+  return key === 'nesting_options' || key === 'sticker_nesting_options';
 }
 
 /** The user's drop folder, and the folders in which the application works on its files. */
