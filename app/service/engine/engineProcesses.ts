@@ -58,7 +58,7 @@ export function startEngineProcess(
     }
     child.once('exit', () => {
       running.delete(pid);
-      rmSync(note, { force: true });
+      remove(note);
     });
   }
   return child;
@@ -78,10 +78,14 @@ export function killProcessTree(pid: number, signal: 'SIGTERM' | 'SIGKILL' = 'SI
   }
 }
 
+export function hasEnded(child: ChildProcess): boolean {
+  return child.exitCode !== null || child.signalCode !== null;
+}
+
 /** Asks a process and all that it started to end, and makes them end when they take too long. */
 export function endProcessTree(child: ChildProcess): void {
   const { pid } = child;
-  if (!pid || child.exitCode !== null || child.signalCode !== null) return;
+  if (!pid || hasEnded(child)) return;
   const force = () => killProcessTree(pid);
   const limit = setTimeout(force, FORCED_KILL_AFTER_MS);
   child.once('exit', () => {
@@ -100,7 +104,7 @@ export function killEngineProcesses(): void {
     const start = starts.get(pid);
     if (start !== undefined && Math.abs(start - noted) < SAME_START_MS) killProcessTree(pid);
   }
-  rmSync(notesFolder(), { recursive: true, force: true });
+  remove(notesFolder());
 }
 
 /** Keeps a payload where only this user can read it; the folder is gone after the run, or at the next start. */
@@ -109,7 +113,15 @@ export function writePayloadFile(json: string): { path: string; remove(): void }
   const folder = mkdtempSync(join(notesFolder(), 'payload-'));
   const path = join(folder, 'payload.json');
   writeFileSync(path, json, { mode: 0o600 });
-  return { path, remove: () => rmSync(folder, { recursive: true, force: true }) };
+  return { path, remove: () => remove(folder) };
+}
+
+function remove(path: string): void {
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch {
+    // Another program holds it open; the next start removes it.
+  }
 }
 
 function earlierProcesses(): Map<number, number> {

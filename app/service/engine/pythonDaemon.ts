@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { type EngineMessage, type EnginePayload, readReply } from '../../shared/engineCommands.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { readLines } from '../../shared/lines.ts';
 import { runtime } from '../base/runtime.ts';
 import { debugLog } from './debugLog.ts';
@@ -75,7 +76,7 @@ export async function startDaemon(): Promise<PythonDaemon | null> {
   try {
     return await startInstance(exePath);
   } catch (error) {
-    log(`1st attempt failed: ${(error as Error).message}`);
+    log(`1st attempt failed: ${messageOf(error)}`);
   }
   await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY_MS));
   log('Retrying daemon start (2nd attempt)...');
@@ -84,7 +85,7 @@ export async function startDaemon(): Promise<PythonDaemon | null> {
     log('2nd attempt succeeded');
     return daemon;
   } catch (error) {
-    log(`2nd attempt FAIL: ${(error as Error).message}`);
+    log(`2nd attempt FAIL: ${messageOf(error)}`);
     throw error;
   }
 }
@@ -320,6 +321,6 @@ function describeFile(path: string): string {
     const { size, mtime } = statSync(path);
     return `exe size: ${size} bytes, modified: ${mtime.toISOString()}`;
   } catch (error) {
-    return `exe stat error: ${(error as Error).message}`;
+    return `exe stat error: ${messageOf(error)}`;
   }
 }

@@ -59,16 +59,19 @@ test('a failed run says how it ended', async () => {
   await expect(spawnPython({ payload: { type: 'pdf_thumb', jobs: [] } }).promise).rejects.toThrow('ENOENT');
 });
 
-/** Starts a process that ignores requests to end, and prints its id when both are up. */
-const STUBBORN_FAMILY = `
+/** Starts a process that ignores requests to end and prints its id. */
+const LEAVES_A_PROCESS = `
   const { spawn } = require('node:child_process');
   const stay = 'process.on("SIGTERM", () => {}); setInterval(() => {}, 1000); console.log(process.pid);';
-  spawn(process.execPath, ['-e', stay], { stdio: ['ignore', 'inherit', 'ignore'] });
-  setInterval(() => {}, 1000);`;
+  spawn(process.execPath, ['-e', stay], { stdio: ['ignore', 'inherit', 'ignore'] }).unref();`;
+const STUBBORN_FAMILY = `${LEAVES_A_PROCESS} setInterval(() => {}, 1000);`;
 
-test('a run past its limit is rejected at once and ends with all that it started', async () => {
+test.each([
+  ['still at work', STUBBORN_FAMILY],
+  ['gone, its output held by what it left behind', LEAVES_A_PROCESS],
+])('a run past its limit is rejected at once and ends with all that it started: %s', async (_state, script) => {
   let grandchild = 0;
-  const run = runScript(STUBBORN_FAMILY, {
+  const run = runScript(script, {
     timeout: 1500,
     label: 'Slow',
     onStdout: (line) => (grandchild = Number(line)),

@@ -2,12 +2,15 @@ import { ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { type EngineMessage, type EnginePayload, readReply } from '../../shared/engineCommands.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { readLines } from '../../shared/lines.ts';
 import { Config } from '../../shared/mediator/Config.ts';
+import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
 import { debugLog } from './debugLog.ts';
 import {
   endProcessTree,
   engineProgram,
+  hasEnded,
   killProcessTree,
   startEngineProcess,
   writePayloadFile,
@@ -50,7 +53,7 @@ export function spawnPython(options: SpawnOptions): EngineRun {
   try {
     ({ child, removePayload } = start(options, label));
   } catch (error) {
-    log(`[${label}] SPAWN ERROR: ${(error as Error).message}`);
+    log(`[${label}] SPAWN ERROR: ${messageOf(error)}`);
     return { promise: Promise.reject(error), child: new ChildProcess() };
   }
   live.set(child, removePayload);
@@ -100,55 +103,58 @@ function engineToStart() {
   return { program: resolve(pythonPath), script: [script], workingFolder: dirname(script), isDev: true };
 }
 
-function followToItsEnd(
-  child: ChildProcess,
-  { timeout = 0, onMessage, onStdout, onStderr }: SpawnOptions,
-  label: string,
-): Promise<0> {
-  return new Promise((fulfil, reject) => {
-    const limit =
-      timeout > 0 &&
-      setTimeout(() => {
-        log(`[${label}] TIMEOUT (${timeout}ms)`);
-        endProcessTree(child);
-        reject(new Error(`[${label}] Process timeout (${timeout}ms)`));
-      }, timeout);
+async function followToItsEnd(child: ChildProcess, options: SpawnOptions, label: string): Promise<0> {
+  const { timeout = 0 } = options;
+  const end = endOfRun(child, options, label);
+  if (timeout <= 0) return end;
+  try {
+    return await answerWithin(timeout, end);
+  } catch (error) {
+    if (!(error instanceof TimeLimitExceeded)) throw error;
+    log(`[${label}] TIMEOUT (${timeout}ms)`);
+    if (!hasEnded(child)) endProcessTree(child);
+    else if (child.pid) killProcessTree(child.pid); // What it started and left behind still holds its output.
+    throw new Error(`[${label}] Process timeout (${timeout}ms)`);
+  }
+}
 
+/** A message printed just before the exit may arrive after it, so a run ends with its process and its output. */
+async function endOfRun(child: ChildProcess, listeners: SpawnOptions, label: string): Promise<0> {
+  const exit = new Promise<number | null>((resolve, reject) => {
     child.once('error', (error) => {
-      if (limit) clearTimeout(limit);
       log(`[${label}] SPAWN ERROR: ${error.message}`);
       reject(error);
     });
-    const exit = new Promise<number | null>((resolve) => {
-      child.once('exit', (code) => {
-        if (limit) clearTimeout(limit);
-        log(`[${label}] exited with code ${code}`);
-        resolve(code);
-      });
+    child.once('exit', (code) => {
+      log(`[${label}] exited with code ${code}`);
+      resolve(code);
     });
-    const output = new Promise<void>((resolve) => {
-      if (!child.stdout || !child.stderr) return;
-      readLines(
-        child.stdout,
-        (line) => {
-          callBack(onStdout, line);
-          const message = onMessage && readReply(line);
-          if (message) callBack(onMessage, message);
-        },
-        () => {
-          log(`[${label}] readline closed`);
-          resolve();
-        },
-      );
-      readLines(child.stderr, (line) => {
-        log(`[${label}] stderr: ${line}`);
-        callBack(onStderr, line);
-      });
-    });
-    void Promise.all([exit, output]).then(([exitCode]) => {
-      log(`[${label}] both done: exitCode=${exitCode}`);
-      if (exitCode === 0) fulfil(0);
-      else reject(new Error(`[${label}] exited with code ${exitCode}`));
+  });
+  const [exitCode] = await Promise.all([exit, readOutput(child, listeners, label)]);
+  log(`[${label}] both done: exitCode=${exitCode}`);
+  if (exitCode !== 0) throw new Error(`[${label}] exited with code ${exitCode}`);
+  return 0;
+}
+
+function readOutput(child: ChildProcess, listeners: SpawnOptions, label: string): Promise<void> {
+  const { onStdout, onMessage, onStderr } = listeners;
+  return new Promise((resolve) => {
+    if (!child.stdout || !child.stderr) return;
+    readLines(
+      child.stdout,
+      (line) => {
+        callBack(onStdout, line);
+        const message = onMessage && readReply(line);
+        if (message) callBack(onMessage, message);
+      },
+      () => {
+        log(`[${label}] readline closed`);
+        resolve();
+      },
+    );
+    readLines(child.stderr, (line) => {
+      log(`[${label}] stderr: ${line}`);
+      callBack(onStderr, line);
     });
   });
 }
