@@ -34,18 +34,53 @@ export class TestApplication {
 
   /** Runs a script in the main window's page and answers its plain result. */
   async run(script: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.#withPage((send) =>
+      send('Runtime.evaluate', { expression: script, awaitPromise: true, returnByValue: true }),
+    );
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** Drops files of this computer on an element of the page, as a user does. */
+  async drop(files: readonly string[], selector: string): Promise<void> {
+    const place = `document.querySelector('${selector}').getBoundingClientRect()`;
+    const [x, y] = (await this.run(`(({ x, y, width, height }) => [x + width / 2, y + height / 2])(${place})`)) as [
+      number,
+      number,
+    ];
+    await this.#withPage(async (send) => {
+      const data = { items: [], files, dragOperationsMask: 1 };
+      for (const type of ['dragEnter', 'dragOver', 'drop']) await send('Input.dispatchDragEvent', { type, x, y, data });
+    });
+  }
+
+  /** Presses keys one after another: a name such as 'Tab', or a sign to type. */
+  async press(...keys: string[]): Promise<void> {
+    await this.#withPage(async (send) => {
+      for (const key of keys) {
+        const text = { Enter: '\r', ' ': ' ' }[key] ?? (key.length === 1 ? key : undefined);
+        const code = { Tab: 9, Enter: 13, Escape: 27, ' ': 32, ArrowDown: 40 }[key];
+        const stroke = { key, code: key, text, windowsVirtualKeyCode: code };
+        await send('Input.dispatchKeyEvent', { type: 'keyDown', ...stroke });
+        await send('Input.dispatchKeyEvent', { type: 'keyUp', ...stroke });
+      }
+    });
+  }
+
+  async #withPage<T>(use: (send: SendToPage) => Promise<T>): Promise<T> {
     const targets = (await (await fetch(`http://127.0.0.1:${this.#debuggingPort}/json`)).json()) as Target[];
     const page = targets.find(({ url }) => url.startsWith(APP_ORIGIN));
     if (!page) throw new Error('The main window shows no page yet');
     const socket = new WebSocket(page.webSocketDebuggerUrl);
     try {
       await once(socket, 'open');
-      const params = { expression: script, awaitPromise: true, returnByValue: true };
-      socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }));
-      const [answer] = await once(socket, 'message');
-      const { result, exceptionDetails } = JSON.parse(String(answer)).result;
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-      return result.value;
+      return await use(async (method, params) => {
+        socket.send(JSON.stringify({ id: 1, method, params }));
+        const [answer] = await once(socket, 'message');
+        const { result, error } = JSON.parse(String(answer));
+        if (error) throw new Error(error.message);
+        return result;
+      });
     } finally {
       socket.close();
     }
@@ -79,6 +114,13 @@ export class TestApplication {
     for (let wait = 0; wait < 50 && this.processes().length > 0; wait += 1) await pause(100);
     rmSync(this.userDataDir, { recursive: true, force: true, maxRetries: 5 });
   }
+}
+
+type SendToPage = (method: string, params: object) => Promise<Evaluation>;
+
+interface Evaluation {
+  readonly result: { readonly value: unknown };
+  readonly exceptionDetails?: { readonly text: string; readonly exception?: { readonly description: string } };
 }
 
 interface Target {

@@ -104,8 +104,9 @@ async function bundlePages(development) {
     esbuild.build({ ...forBrowser, entryPoints: scripts, outdir: join(appDir, 'page'), format: 'iife' }),
     esbuild.build({
       ...forBrowser,
-      entryPoints: ['app/renderer/boot.ts'],
+      entryPoints: ['app/renderer/boot.ts', 'app/renderer/pdf/pdf-worker-polyfill.ts'],
       outdir: join(appDir, 'renderer'),
+      outbase: 'app/renderer',
       format: 'esm',
     }),
   ]);
@@ -117,6 +118,12 @@ function copyPages() {
     if (/\.(html|css|svg|png)$/.test(file)) cpSync(join(source, file), join(appDir, 'renderer', file));
   }
   cpSync(join(root, 'app/locales'), join(appDir, 'locales'), { recursive: true });
+  // What the PDF renderer reads when a document needs it: character maps, fonts, image decoders.
+  const pdfjs = join(root, 'node_modules/pdfjs-dist');
+  for (const folder of ['cmaps', 'standard_fonts', 'wasm']) {
+    for (const file of readdirSync(join(pdfjs, folder)))
+      place(join(pdfjs, folder, file), join(appDir, 'renderer/pdf', folder, file));
+  }
   const messageTypes = join(root, 'app/shared/message_types.json');
   if (existsSync(messageTypes)) cpSync(messageTypes, join(appDir, 'shared/message_types.json'));
 }

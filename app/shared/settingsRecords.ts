@@ -1,3 +1,5 @@
+import type { MarkPosition } from './engineCommands.ts';
+
 /**
  * The settings: what each key of the settings folder holds. A record is always saved whole.
  * The screen or service that writes a record owns its fields and describes them here.
@@ -5,7 +7,7 @@
 export interface SettingsRecords {
   nesting_options: NestingOptionsRecord;
   sticker_nesting_options: NestingOptionsRecord;
-  sheet_nesting_options: SavedRecord;
+  sheet_nesting_options: SheetNestingOptionsRecord;
   sticker_sheet_nesting_options: SavedRecord;
   jig_placement_options: SavedRecord;
   preprocess_options: SavedRecord;
@@ -114,6 +116,27 @@ export interface NestingOptionsRecord extends SavedRecord {
   iccDescription?: string | null;
   /** The layers that Illustrator gives a confirmed nesting; the fixed one carries the cut lines. */
   layers?: OutputLayer[];
+}
+
+/** Options of sheet nesting, which places whole pages; lengths in millimetres. */
+export interface SheetNestingOptionsRecord extends SavedRecord {
+  /** Sheets go into a folder of the day below it. */
+  outputPath?: string;
+  sheetWidth?: number;
+  sheetHeight?: number;
+  boxGap?: number;
+  sheetMargin?: number;
+  /** Fetch the files of web orders into the hot folder. */
+  autoDownloadPdf?: boolean;
+  registerMarkEnabled?: boolean;
+  /** Diameter. */
+  registerMark?: number;
+  registerMarkMargin?: number;
+  registerMarkPositions?: Partial<Record<MarkPosition, boolean>>;
+  whiteUnderEnabled?: boolean;
+  whiteUnderSize?: number;
+  whiteUnderSpotName?: string;
+  whiteUnderOverprint?: boolean;
 }
 
 /** Whole numbers from 0 to 255. */

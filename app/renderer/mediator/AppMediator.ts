@@ -21,10 +21,18 @@ import { LeftMenuMediator } from './controllers/common/LeftMenuMediator.ts';
 import { MainCanvasMediator } from './controllers/common/MainCanvasMediator.ts';
 import { MainTopMenuMediator } from './controllers/common/MainTopMenuMediator.ts';
 import { UpdateMediator } from './controllers/common/UpdateMediator.ts';
+import { JigPlacementSettingsMediator } from './controllers/jigPlacement/JigPlacementSettingsMediator.ts';
+import { JigPlacementThumbMediator } from './controllers/jigPlacement/JigPlacementThumbMediator.ts';
 import { NestingInfoMediator } from './controllers/keyring/KeyringInfoMediator.ts';
 import { SettingsMediator } from './controllers/keyring/KeyringSettingsMediator.ts';
 import { ThumbnailMediator } from './controllers/keyring/KeyringThumbMediator.ts';
+import { NestMediator } from './controllers/nesting/NestMediator.ts';
+import { ProductNestMediator } from './controllers/nesting/ProductNestMediator.ts';
+import { WatchHotFolderMediator } from './controllers/nesting/WatchHotFolderMediator.ts';
 import { SheetInfoMediator } from './controllers/sheetNesting/SheetInfoMediator.ts';
+import { SheetNestMediator } from './controllers/sheetNesting/SheetNestMediator.ts';
+import { SheetNestSettingsMediator } from './controllers/sheetNesting/SheetNestSettingsMediator.ts';
+import { SheetNestThumbMediator } from './controllers/sheetNesting/SheetNestThumbMediator.ts';
 import type { ScreenOptions } from './ScreenMediator.ts';
 import { logFeatureUsage } from './usage.ts';
 
@@ -37,9 +45,9 @@ export type Controllers = {
   intakeJobsMediator?: Screen & RebuiltWindow;
   directIntakeMediator?: Screen;
   imposeMediator?: Screen & EnteredScreen;
-  keyringNestMediator?: Screen & { showSettingsButton(): void };
-  nestMediator?: Screen;
-  watchHotFolderMediator?: object;
+  keyringNestMediator: ProductNestMediator;
+  nestMediator: NestMediator;
+  watchHotFolderMediator: WatchHotFolderMediator;
   thumbnailMediator: ThumbnailMediator;
   mainCanvasMediator: MainCanvasMediator;
   nestingInfoMediator: NestingInfoMediator;
@@ -51,24 +59,33 @@ export type Controllers = {
   preprocessThumbMediator?: Screen & DrawnScreen;
   preprocessSettingsMediator?: Screen & SettingsWindow;
   sheetInfoMediator: SheetInfoMediator;
-  sheetNestMediator?: Screen;
-  sheetNestSettingsMediator?: Screen & SettingsWindow;
-  sheetNestThumbMediator?: Screen & DrawnScreen;
-  jigPlacementMediator?: Screen;
-  jigPlacementSettingsMediator?: Screen & SettingsWindow;
-  jigPlacementThumbMediator?: Screen & DrawnScreen;
+  sheetNestMediator: SheetNestMediator;
+  sheetNestSettingsMediator: SheetNestSettingsMediator;
+  sheetNestThumbMediator: SheetNestThumbMediator;
+  jigPlacementMediator: ProductNestMediator;
+  jigPlacementSettingsMediator: JigPlacementSettingsMediator;
+  jigPlacementThumbMediator: JigPlacementThumbMediator;
 };
 
 const createControllers = (options: ScreenOptions) =>
   ({
     mainTopMenuMediator: new MainTopMenuMediator(options),
     leftMenuMediator: new LeftMenuMediator(options),
+    keyringNestMediator: new ProductNestMediator(options),
+    nestMediator: new NestMediator(options),
+    watchHotFolderMediator: new WatchHotFolderMediator(options),
     thumbnailMediator: new ThumbnailMediator(options),
     mainCanvasMediator: new MainCanvasMediator(options),
     nestingInfoMediator: new NestingInfoMediator(options),
     settingsMediator: new SettingsMediator(options),
     updateMediator: new UpdateMediator(options),
     sheetInfoMediator: new SheetInfoMediator(options),
+    sheetNestMediator: new SheetNestMediator(options),
+    sheetNestSettingsMediator: new SheetNestSettingsMediator(options),
+    sheetNestThumbMediator: new SheetNestThumbMediator(options),
+    jigPlacementMediator: new ProductNestMediator(options),
+    jigPlacementSettingsMediator: new JigPlacementSettingsMediator(options),
+    jigPlacementThumbMediator: new JigPlacementThumbMediator(options),
   }) satisfies Controllers;
 
 const INIT_ORDER = [

@@ -30,12 +30,12 @@ export class Spinner {
     return this.#shown;
   }
 
-  /** A second call counts the seconds from 0 again. */
-  show(text: string): void {
+  /** Takes the key of its text, since the language may change meanwhile. A second call counts from 0 again. */
+  show(textKey: string): void {
     const started = Date.now();
     const write = () => {
       const seconds = Math.floor((Date.now() - started) / 1000);
-      writeText(`${text} ${seconds}${t('nest.seconds')}`, this.#parts.dot);
+      writeText(`${t(textKey)} ${seconds}${t('nest.seconds')}`, this.#parts.dot);
     };
     clearInterval(this.#ticker);
     this.#ticker = setInterval(write, 1000);
@@ -78,6 +78,8 @@ function overlay(): HTMLElement | null {
 }
 
 function writeText(text: string, dot: keyof typeof DOT_COLOURS): void {
-  const mark = build(html`<span class="mark" style="color: ${DOT_COLOURS[dot]}">●</span>`);
-  overlay()?.querySelector('.nesting-spinner-text')?.replaceChildren(mark, ` ${text}`);
+  const line = overlay()?.querySelector<HTMLElement>('.nesting-spinner-text');
+  if (!line) return;
+  delete line.dataset['i18n']; // From here on the spinner says what stands there.
+  line.replaceChildren(build(html`<span class="mark" style="color: ${DOT_COLOURS[dot]}">●</span>`), ` ${text}`);
 }

@@ -1,5 +1,4 @@
 import type { QueuedList } from '../../../../shared/jobs.ts';
-import { t } from '../../../i18nRenderer.ts';
 import { Spinner } from '../../../widgets/Spinner.ts';
 
 /** Without any sign of progress for this long, the window is given back to the user. */
@@ -18,7 +17,7 @@ export class DropProgress {
   start(): void {
     this.#haveOutlines = false;
     this.#haveThumbnails = false;
-    this.#spinner.show(t('thumb.pdfPreparing'));
+    this.#spinner.show('thumb.pdfPreparing');
   }
 
   /** A part has come one step further. */

@@ -1,12 +1,14 @@
-import type { HotFolderSetting, NestingOptionsRecord, Rgb, SettingsKey } from '../../../../shared/settingsRecords.ts';
+import type { HotFolderSetting, NestingOptionsRecord, Rgb } from '../../../../shared/settingsRecords.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { Dialog } from '../../../widgets/Dialog.ts';
 import { fillFields, readFields } from '../../../widgets/formValues.ts';
 import { html } from '../../../widgets/markup.ts';
+import { showMessage } from '../../../widgets/message.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { OutputProfileWidget } from '../common/OutputProfileWidget.ts';
 import { NO_PROFILE } from '../common/profileChoice.ts';
+import { letFolderBeChosen, loadRecord, saveRecord, startWatcher } from '../common/settingsWindow.ts';
 import { cutProblem, isSameColour, readCutOptions } from './cutOptions.ts';
 import { showDependentFields } from './dependentFields.ts';
 import { NameListEditor } from './NameListEditor.ts';
@@ -75,8 +77,8 @@ export class SettingsMediator extends ScreenMediator {
     this.#latestLoad += 1;
     const load = this.#latestLoad;
     try {
-      const hotFolder = (await window.qk.invoke('settings:load', 'hotfolder')) as HotFolderSetting | null;
-      const options = (await window.qk.invoke('settings:load', 'nesting_options')) as NestingOptionsRecord | null;
+      const hotFolder = await loadRecord('hotfolder');
+      const options = await loadRecord('nesting_options');
       await this.#window.sizes.addStoredSizes();
       if (load !== this.#latestLoad) return;
       this.#loaded = options;
@@ -101,14 +103,14 @@ export class SettingsMediator extends ScreenMediator {
     const { registerMark, registerMark2 } = options;
     fillFields(FIELD_IDS, { registerMark: String(registerMark), registerMark2: String(registerMark2) });
     try {
-      await save('hotfolder', hotFolderRecordOf(form));
-      await save('nesting_options', options);
+      await saveRecord('hotfolder', hotFolderRecordOf(form));
+      await saveRecord('nesting_options', options);
     } catch (error) {
       console.error('[Nesting settings] The settings were not saved:', error);
       notify(t('settings.saveFailed'), 'error');
       return;
     }
-    await startWatcher(form.hotFolderPath);
+    await startWatcher('hotfolder:start', form.hotFolderPath);
     this.close();
     notify(t('settings.saved'));
     this.parent.notification('HotfolderSettingsSaved', { key: 'hotfolder' });
@@ -191,32 +193,6 @@ export class SettingsMediator extends ScreenMediator {
   }
 }
 
-async function save(key: SettingsKey, record: object): Promise<void> {
-  const { success } = await window.qk.invoke('settings:save', key, record);
-  if (!success) throw new Error(`${key} was refused`);
-}
-
-/** A watcher that runs already keeps its folder until the next start of the application. */
-async function startWatcher(hotFolderPath: string): Promise<void> {
-  try {
-    const { success, error } = await window.qk.invoke('hotfolder:start', { hotFolderPath });
-    if (!success && error !== 'Already running') throw new Error(error);
-  } catch (error) {
-    console.warn('[Nesting settings] The hot folder is not watched:', error);
-  }
-}
-
-function letFolderBeChosen(buttonId: string, fieldId: string): void {
-  element(buttonId).addEventListener('click', async () => {
-    try {
-      const folder = await window.qk.invoke('fs:openDialog');
-      if (folder) element<HTMLInputElement>(fieldId).value = folder;
-    } catch (error) {
-      console.warn('[Nesting settings] No folder could be chosen:', error);
-    }
-  });
-}
-
 function presetOf(colour: Rgb | null): string {
   const found = Object.entries(CUT_RGB_PRESETS).find(([, preset]) => colour && isSameColour(preset, colour));
   return found?.[0] ?? 'custom';
@@ -226,19 +202,10 @@ function notify(message: string, kind: 'success' | 'error' = 'success'): void {
   showToast(message, kind, 3000).classList.add('settings-notification');
 }
 
-/** A message above the settings window; it goes by any click outside its box too. */
-function showAlert(message: string): void {
-  const dialog: Dialog = new Dialog({
-    id: 'stgAlertPopup',
-    title: t('settings.title'),
-    body: html`${message}`,
-    buttons: html`<button type="button" class="btn primary" data-close>${t('settings.confirm')}</button>`,
-    small: true,
-    layer: '--z-alert',
-    closesOutside: true,
-    onClose: () => dialog.remove(),
-  });
-  dialog.open();
+/** A message above the settings window. */
+function showAlert(text: string): void {
+  const [title, button] = [t('settings.title'), t('settings.confirm')];
+  showMessage({ id: 'stgAlertPopup', title, text, button, layer: '--z-alert' });
 }
 
 function element<E extends HTMLElement = HTMLElement>(id: string): E {

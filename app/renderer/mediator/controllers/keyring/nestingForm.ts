@@ -193,7 +193,7 @@ function colourOf(stored: Partial<Rgb> | undefined, otherwise: Rgb): Rgb {
 }
 
 /** The field's number; the other one only when there is none, so that 0 stays 0. */
-function numVal(text: string, otherwise: number): number {
+export function numVal(text: string, otherwise: number): number {
   const number = Number.parseFloat(text);
   return Number.isNaN(number) ? otherwise : number;
 }

@@ -1,0 +1,36 @@
+/** What the settings windows of all screens do alike. */
+import type { SettingsKey, SettingsRecords } from '../../../../shared/settingsRecords.ts';
+
+export async function loadRecord<K extends SettingsKey>(key: K): Promise<SettingsRecords[K] | null> {
+  return (await window.qk.invoke('settings:load', key)) as SettingsRecords[K] | null;
+}
+
+export async function saveRecord<K extends SettingsKey>(key: K, record: SettingsRecords[K]): Promise<void> {
+  const { success } = await window.qk.invoke('settings:save', key, record);
+  if (!success) throw new Error(`${key} was refused`);
+}
+
+/** A button that asks for a folder and writes it into a field. */
+export function letFolderBeChosen(buttonId: string, fieldId: string): void {
+  document.getElementById(buttonId)!.addEventListener('click', async () => {
+    try {
+      const folder = await window.qk.invoke('fs:openDialog');
+      if (folder) (document.getElementById(fieldId) as HTMLInputElement).value = folder;
+    } catch (error) {
+      console.warn('[Settings] No folder could be chosen:', error);
+    }
+  });
+}
+
+/** A watcher that runs already keeps its folder until the next start of the application. */
+export async function startWatcher(
+  channel: 'hotfolder:start' | 'hotfolder:startSheet' | 'hotfolder:startSticker',
+  hotFolderPath: string,
+): Promise<void> {
+  try {
+    const { success, error } = await window.qk.invoke(channel, { hotFolderPath });
+    if (!success && error !== 'Already running') throw new Error(error);
+  } catch (error) {
+    console.warn('[Settings] The hot folder is not watched:', error);
+  }
+}

@@ -1,0 +1,174 @@
+import { config } from '../../../../shared/mediator/Config.ts';
+import type { Notifications } from '../../../../shared/mediator/events.ts';
+import type { NestingConfirmation, NestingResult } from '../../../../shared/nest/nestingResult.ts';
+import { t } from '../../../i18nRenderer.ts';
+import { joinPath } from '../../../paths.ts';
+import { showMessage } from '../../../widgets/message.ts';
+import { Spinner } from '../../../widgets/Spinner.ts';
+import type { PartList } from '../../AppMediator.ts';
+import { ScreenMediator } from '../../ScreenMediator.ts';
+import { CompletionWindow } from './CompletionWindow.ts';
+import { showDownloadProgress } from './DownloadToast.ts';
+import { diagnoseNoParts, NO_PARTS_TEXTS } from './noParts.ts';
+import { loadSkipConfirm, saveSkipConfirm } from './skipConfirm.ts';
+import { forgetResult, rememberedResult, rememberResult } from './unansweredResult.ts';
+
+/** Time for the application to stop drawing into a folder that is about to go. */
+const LAST_DRAWING_MS = 500;
+
+/**
+ * A nesting as the user sees it: Start, the seconds it takes, the finished sheet, and the answer to it. The window
+ * has two of these controllers; the first one that finds the Start button does all of it.
+ */
+export class ProductNestMediator extends ScreenMediator {
+  readonly #spinner = new Spinner({ dot: 'red' });
+  /** Only there in the controller that has the Start button. */
+  #completion: CompletionWindow | undefined;
+
+  override init(): void {
+    const start = element('startNesting');
+    if (!start || start.dataset['bound']) return;
+    start.dataset['bound'] = 'true';
+    start.addEventListener('click', () => this.#start());
+    this.#completion = new CompletionWindow({
+      confirmed: (result, asksNoMore) => {
+        if (asksNoMore) void saveSkipConfirm(true);
+        this.#confirm(result);
+      },
+      cancelled: (result) => void this.#discard(result),
+    });
+    void this.#askAgainAfterReload();
+  }
+
+  showSettingsButton(): void {
+    element('settingsBtn')?.classList.remove('hidden');
+  }
+
+  respondToNestingProgress(): void {
+    // A page that was loaded again in the middle of a run knows nothing of it yet.
+    if (this.#completion && !this.#spinner.isShown) this.#spinner.show('nest.progressRunning');
+  }
+
+  async respondToNestingComplete(result: NestingResult): Promise<void> {
+    if (!this.#completion) return;
+    rememberResult(result);
+    if (await loadSkipConfirm()) {
+      this.#confirm(result);
+    } else {
+      this.#spinner.say('네스팅된 PDF를 로드하고 있습니다.', 'green');
+      this.#completion.open(result);
+    }
+    this.#spinner.hide();
+  }
+
+  respondToNestingError({ userMessage }: Notifications['NestingError']): void {
+    if (!this.#completion) return;
+    this.#spinner.hide();
+    if (!userMessage) return;
+    showMessage({
+      id: 'nestErrorPopup',
+      title: t('nesting.errorTitle'),
+      text: userMessage,
+      button: t('settings.confirm'),
+      layer: '--z-error',
+    });
+  }
+
+  respondToR2DownloadProgress(progress: Notifications['R2DownloadProgress']): void {
+    showDownloadProgress(progress);
+  }
+
+  respondToLanguageChanged(): void {
+    this.#completion?.retranslate();
+  }
+
+  #start(): void {
+    const detail = { mode: 'free' };
+    window.logFeatureUsage('nest_click', { detail });
+    const list = this.#activeList();
+    const groupedItems = list?.getGroupedItems() ?? {};
+    if (!list || Object.keys(groupedItems).length === 0) {
+      if (list) tellWhyNothingStarts(list);
+      return;
+    }
+    window.logFeatureUsage('nest_start', { detail });
+    this.#spinner.show('nest.progressRunning');
+    const productType = config.menuType || 'keyring';
+    this.tellApplication('NEST.START_NESTING', {
+      itemQuantity: list.getAllItems(),
+      groupedItems,
+      target: 'packing',
+      productType,
+    });
+  }
+
+  #activeList(): PartList | undefined {
+    const { stickerThumbMediator, thumbnailMediator } = this.screens;
+    return (config.menuType === 'sticker' && stickerThumbMediator) || thumbnailMediator;
+  }
+
+  /** The application delivers the sheet into the output folder; the lists follow from its events. */
+  #confirm(result: NestingResult): void {
+    forgetResult();
+    const confirmation = confirmationOf(result);
+    if (config.menuType === 'sticker') {
+      window.logFeatureUsage('sticker_nesting_illu');
+      this.tellApplication('NEST.NESTING_STICKER_COMPLETE_CONFIRMED', confirmation);
+    } else {
+      window.logFeatureUsage('free_nesting_illu');
+      this.tellApplication('NEST.NESTING_COMPLETE_CONFIRMED', confirmation);
+      this.screens.nestingInfoMediator.showNestingStatus();
+    }
+  }
+
+  async #discard({ processId, hotfolder }: NestingResult): Promise<void> {
+    forgetResult();
+    if (!processId) return;
+    this.tellApplication('NEST.KILL_THUMB_PROCESS', {});
+    await new Promise((resolve) => setTimeout(resolve, LAST_DRAWING_MS));
+    try {
+      const workFolder = hotfolder || joinPath(await window.qk.invoke('fs:getUserDataPath'), 'hotfolder');
+      await window.qk.invoke('fs:rmDir', joinPath(workFolder, 'processing', 'nesting', processId));
+    } catch (error) {
+      console.error('[Nesting] The discarded sheet was not removed:', error);
+    }
+  }
+
+  async #askAgainAfterReload(): Promise<void> {
+    const result = await rememberedResult();
+    if (result) this.#completion?.open(result);
+  }
+}
+
+function tellWhyNothingStarts(list: PartList): void {
+  const { reason, total, failed, zeroQty, processing } = diagnoseNoParts(list.itemDataMap.values());
+  list._showDropToast(t(NO_PARTS_TEXTS[reason], { failed }), 'error');
+  window.logFeatureUsage('nest_blocked', {
+    item_count: total,
+    detail: { reason, mode: 'free', total, failed, zeroQty, processing },
+  });
+}
+
+function confirmationOf(result: NestingResult): NestingConfirmation {
+  const { jobId, hotfolder, processId, totalGroups, totalParts, durationMs, binWidth, binHeight } = result;
+  const { productType, pdfResult, nestedPdfPath, requestedQuantities, qkOutput } = result;
+  return {
+    jobId,
+    hotfolder,
+    processId,
+    totalGroups,
+    totalParts,
+    durationMs,
+    binWidth,
+    binHeight,
+    productType,
+    pdfResult,
+    nestedPdfPath,
+    requestedQuantities,
+    outputHint: qkOutput?.outputHint ?? null,
+  };
+}
+
+function element(id: string): HTMLElement | null {
+  return document.getElementById(id);
+}

@@ -1,0 +1,285 @@
+import { localFileAddress } from '../../../../shared/address.ts';
+import type { PushChannels } from '../../../../shared/channels.ts';
+import type { SheetJobRow } from '../../../../shared/jobs.ts';
+import type { Notifications } from '../../../../shared/mediator/events.ts';
+import type { SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
+import { t } from '../../../i18nRenderer.ts';
+import { joinPath } from '../../../paths.ts';
+import { measurePdf } from '../../../pdf/firstPage.ts';
+import { confirm } from '../../../widgets/confirm.ts';
+import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
+import { build } from '../../../widgets/markup.ts';
+import { Spinner } from '../../../widgets/Spinner.ts';
+import { showToast } from '../../../widgets/toast.ts';
+import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
+import { ScreenMediator, type ScreenOptions } from '../../ScreenMediator.ts';
+import { copyIntoHotFolder } from '../common/hotFolderDrop.ts';
+import { PartListView } from '../keyring/PartListView.ts';
+import { sortEntries } from '../keyring/partEntries.ts';
+import { headerCount } from '../keyring/partListPage.ts';
+import { produceSheet, SheetNotProduced } from './completeSheet.ts';
+import { SheetResultView } from './SheetResultView.ts';
+import { askToComplete, showSavedPdf, tell } from './sheetDialogs.ts';
+import { emptyList, isSized, sheetListPage, sheetRow, sizeLine } from './sheetListPage.ts';
+import { showPicture } from './sheetPictures.ts';
+
+/** A burst of changes leads to one packing, this long after the last of them. */
+const PACKING_DELAY_MS = 500;
+const DROP_STALL_MS = 120_000;
+
+/** The sheet nesting screen: the PDFs in the sheet hot folder, and the sheets that were packed of them. */
+export class SheetNestThumbMediator extends ScreenMediator {
+  readonly itemDataMap = new Map<string, SheetJobRow>();
+
+  readonly #drop = new Spinner({
+    dot: 'orange',
+    stallMs: DROP_STALL_MS,
+    onStall: () => {
+      showToast(t('thumb.dropTimeout'), 'error');
+      this.#askForList();
+    },
+  });
+  readonly #sheets = new SheetResultView({
+    jobOf: (jobId) => this.itemDataMap.get(jobId),
+    doneAsked: (sheet, result) => void this.#askToComplete(sheet, result),
+  });
+  #list: PartListView | undefined;
+  #packingTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Counts the lists received: what an earlier one still waits for has no say any more. */
+  #latestList = 0;
+
+  constructor(options: ScreenOptions) {
+    super(options);
+    window.qk.onSheetDimsUpdated((size) => this.#takeSize(size as MeasuredJob));
+    window.qk.onSheetExtractDimsRequest(({ job_id, pdf_path }: PushChannels['sheet:extractDimsRequest']) =>
+      this.#measure(job_id, pdf_path),
+    );
+  }
+
+  /** Draws the page into the part list's place; its list is empty until the jobs arrive. */
+  renderNestLayout(): void {
+    const content = element('nestSubtabContent');
+    if (!content) return;
+    this.#sheets.clear();
+    content.innerHTML = sheetListPage().text;
+    this.#bindPage();
+    this.#askForList();
+  }
+
+  // ---- The list ------------------------------------------------------------------------------
+
+  async respondToReceiveSheetQueuedList({ queuedJobs }: Notifications['ReceiveSheetQueuedList']): Promise<void> {
+    if (!this.#list || !element('sheetThumbsList')) return; // Another screen is shown.
+    this.#latestList += 1;
+    const received = this.#latestList;
+    this.itemDataMap.clear();
+    for (const job of queuedJobs) this.itemDataMap.set(job.job_id, job);
+    this.#list.draw(queuedJobs.length > 0 ? queuedJobs.map(sheetRow) : [emptyList()]);
+    for (const job of queuedJobs)
+      if (!isSized(job) && job.folder_path) void this.#measure(job.job_id, joinPath(job.folder_path, 'original.pdf'));
+    if (queuedJobs.length > 0) {
+      this.#showCount(this.#drop.isShown);
+      await Promise.all(queuedJobs.map((job) => showPicture(pictureOf(job.job_id), job)));
+      if (received !== this.#latestList) return;
+    }
+    this.#showCount();
+    this.#drop.hide();
+    this.#pack();
+  }
+
+  #askForList(): void {
+    this.tellApplication('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' });
+  }
+
+  #showCount(isProcessing = false): void {
+    const count = element('sheetThumbsCount');
+    if (count) count.innerHTML = headerCount({ waiting: this.itemDataMap.size, processing: Number(isProcessing) }).text;
+  }
+
+  #changeQuantity(jobId: string, quantity: number): void {
+    const job = this.itemDataMap.get(jobId);
+    if (!job) return;
+    job.quantity = quantity;
+    window.qk.invoke('sheetdb:updateQuantity', jobId, quantity).catch(logFailure('The quantity was not saved'));
+    this.#packSoon();
+  }
+
+  async #measure(jobId: string, pdfPath: string): Promise<void> {
+    try {
+      const { widthMm, heightMm, pageCount } = await measurePdf({ url: localFileAddress(pdfPath) });
+      await window.qk.invoke('sheetdb:updateDims', jobId, widthMm, heightMm, pageCount);
+      this.#takeSize({ job_id: jobId, width_mm: widthMm, height_mm: heightMm, page_count: pageCount });
+    } catch (error) {
+      console.error(`[Sheet nesting] The page size of ${jobId} is not known:`, error); // The next list tries again.
+    }
+  }
+
+  #takeSize({ job_id, width_mm, height_mm, page_count }: MeasuredJob): void {
+    const job = this.itemDataMap.get(job_id);
+    if (!job) return;
+    Object.assign(job, { width_mm, height_mm, page_count: page_count || job.page_count });
+    rowOf(job_id)
+      ?.querySelector('.size, .hint')
+      ?.replaceWith(build(sizeLine(job)));
+    this.#packSoon();
+  }
+
+  async #deleteJobs(jobIds: readonly string[]): Promise<void> {
+    const count = jobIds.length;
+    if (count === 0) return;
+    const isConfirmed = await confirm({
+      id: 'deleteConfirmOverlay',
+      message: count === 1 ? t('thumb.deleteConfirmSingle') : t('thumb.deleteConfirmMulti', { count }),
+      yes: t('thumb.deleteYes'),
+      no: t('thumb.deleteNo'),
+      danger: true,
+    });
+    if (!isConfirmed) return;
+    for (const jobId of jobIds) await this.#deleteJob(jobId);
+    const selectAll = element<HTMLInputElement>('sheetSelectAll');
+    if (selectAll) selectAll.checked = false;
+  }
+
+  async #deleteJob(jobId: string): Promise<void> {
+    try {
+      const answer = await window.qk.invoke('sheetdb:deleteJobs', [jobId]);
+      if (!answer.ok) throw new Error(answer.error);
+      this.#removeJobs([jobId]);
+      this.#packSoon();
+    } catch (error) {
+      console.error(`[Sheet nesting] ${jobId} was not deleted:`, error);
+    }
+  }
+
+  #removeJobs(jobIds: readonly string[]): void {
+    for (const jobId of jobIds) {
+      this.itemDataMap.delete(jobId);
+      rowOf(jobId)?.remove();
+    }
+    if (this.itemDataMap.size === 0) this.#list?.draw([emptyList()]);
+    this.#showCount();
+  }
+
+  // ---- Packing and producing -----------------------------------------------------------------
+
+  #packSoon(): void {
+    clearTimeout(this.#packingTimer);
+    this.#packingTimer = setTimeout(() => this.#pack(), PACKING_DELAY_MS);
+  }
+
+  #pack(): void {
+    if ([...this.itemDataMap.values()].some(isSized)) this.notification('StartSheetNesting');
+  }
+
+  respondToSheetNestingComplete(result: SheetNestingResult): void {
+    this.#sheets.show(result);
+  }
+
+  /** Sheets are packed for the sizes of the settings. */
+  respondToHotfolderSettingsSaved(saved: Notifications['HotfolderSettingsSaved']): void {
+    if (saved?.key === 'hotfolder-sheet') this.#packSoon();
+  }
+
+  respondToLanguageChanged(): void {
+    if (!element('sheetThumbsList')) return;
+    if (this.#sheets.result) this.#sheets.show(this.#sheets.result);
+    this.#askForList();
+  }
+
+  async #askToComplete(sheet: number, result: SheetNestingResult): Promise<void> {
+    const answer = await askToComplete(sheet, result);
+    if (!answer) return;
+    this.#sheets.lock(true); // Two at a time could end in one file.
+    try {
+      await this.#complete(sheet, result, answer.openInIllustrator);
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      tell(error instanceof SheetNotProduced ? reason : t('sheetNest.completeError', { error: reason }));
+    } finally {
+      this.#sheets.lock(false);
+    }
+  }
+
+  async #complete(sheet: number, result: SheetNestingResult, openInIllustrator: boolean): Promise<void> {
+    const { pdfPath, whiteUnder, jobIds } = await produceSheet(sheet, result);
+    this.#removeJobs(jobIds);
+    if (this.#sheets.result === result) this.#sheets.removeSheet(sheet);
+    // Sheets that were packed meanwhile still hold the completed jobs.
+    else if (this.itemDataMap.size === 0) this.#sheets.clear();
+    if (openInIllustrator)
+      this.tellApplication('ILLUSTRATOR.OPEN_SHEET_FILE', { filePath: pdfPath, whiteUnderOption: whiteUnder });
+    else showSavedPdf(pdfPath);
+    if (this.itemDataMap.size > 0) this.#packSoon();
+  }
+
+  // ---- The page ------------------------------------------------------------------------------
+
+  #bindPage(): void {
+    const rows = element('sheetThumbsList')!;
+    const list = new PartListView(rows, {
+      quantityChanged: (jobId, quantity) => this.#changeQuantity(jobId, quantity),
+      deleteAsked: (jobId) => void this.#deleteJobs([jobId]),
+      moved: (jobIds) => sortEntries(this.itemDataMap, jobIds),
+      left: () => element('sheetSelectAll')?.focus(),
+    });
+    this.#list = list;
+    element('sheetSelectAll')!.addEventListener('change', ({ target }) =>
+      list.tickAll((target as HTMLInputElement).checked),
+    );
+    element('sheetImportFiles')!.addEventListener('click', () => {
+      window.logFeatureUsage('load');
+      void this.#importFiles();
+    });
+    element('sheetDeleteSelected')!.addEventListener('click', () => {
+      window.logFeatureUsage('delete');
+      void this.#deleteJobs(list.ticked);
+    });
+    takeDroppedFiles(rows, {
+      message: () => t('thumb.pdfDropOverlay'),
+      accepts: isPdf,
+      onFiles: (paths) => {
+        if (paths.length > 0) void this.#takeIn(paths);
+        else showToast(t('thumb.pdfOnlyDrop'), 'error');
+      },
+    });
+    bindWorkspaceTabs();
+  }
+
+  async #importFiles(): Promise<void> {
+    const paths = await window.qk.invoke('fs:openPdfDialog').catch(logFailure('No files could be chosen'));
+    if (paths?.length) await this.#takeIn(paths);
+  }
+
+  /** Has the files copied into the hot folder. The cover stays until the next list has its pictures. */
+  async #takeIn(paths: string[]): Promise<void> {
+    this.#drop.show('thumb.pdfPreparing');
+    const outcome = await copyIntoHotFolder(paths, 'sheet');
+    if ('copied' in outcome) {
+      showToast(t('thumb.filesAdded', { count: outcome.copied }));
+    } else {
+      this.#drop.hide();
+      showToast(outcome.failure, 'error');
+    }
+  }
+}
+
+interface MeasuredJob {
+  readonly job_id: string;
+  readonly width_mm: number;
+  readonly height_mm: number;
+  readonly page_count?: number;
+}
+
+function logFailure(what: string) {
+  return (error: unknown): undefined => {
+    console.error(`[Sheet nesting] ${what}:`, error);
+  };
+}
+
+const rowOf = (jobId: string) =>
+  document.querySelector<HTMLElement>(`#sheetThumbsList [data-uuid="${CSS.escape(jobId)}"]`);
+const pictureOf = (jobId: string) => rowOf(jobId)!.querySelector<HTMLElement>('.thumb-pic')!;
+
+function element<E extends HTMLElement = HTMLElement>(id: string): E | null {
+  return document.getElementById(id) as E | null;
+}

@@ -1,0 +1,128 @@
+import type { RegisterMark } from '../../../../shared/engineCommands.ts';
+import type { SheetJobRow } from '../../../../shared/jobs.ts';
+import { jobIdOf, type PlacedSheetCopy, type SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
+import { t } from '../../../i18nRenderer.ts';
+import { html, type Markup } from '../../../widgets/markup.ts';
+import { loadRecord } from '../common/settingsWindow.ts';
+import { drawSheet } from './sheetDrawing.ts';
+import { pictureAddress } from './sheetPictures.ts';
+import { registerMarkOf } from './sheetSettings.ts';
+
+export interface SheetResultEvents {
+  jobOf(jobId: string): SheetJobRow | undefined;
+  doneAsked(sheet: number, result: SheetNestingResult): void;
+}
+
+/** The packed sheets, one card for each with a drawing and a button that has the sheet produced. */
+export class SheetResultView {
+  readonly #events: SheetResultEvents;
+  #result: SheetNestingResult | null = null;
+  #isLocked = false;
+
+  constructor(events: SheetResultEvents) {
+    this.#events = events;
+  }
+
+  /** What the cards show; null before the first result and after the last card. */
+  get result(): SheetNestingResult | null {
+    return this.#result;
+  }
+
+  show(result: SheetNestingResult): void {
+    const area = element('sheetTabPdfPreview');
+    if (!area) return;
+    this.#result = result;
+    area.innerHTML =
+      html`${summary(result)}<div class="sheets">${result.pages.map((_, sheet) => card(sheet, result))}</div>`.text;
+    const pictureOf = this.#pictures();
+    const mark = loadMark();
+    for (const [sheet, boxes] of result.pages.entries()) {
+      const { sheetW: width, sheetH: height } = result;
+      drawSheet(element<HTMLCanvasElement>(`sheetPageCanvas_${sheet}`)!, { boxes, width, height, pictureOf, mark });
+      buttonOf(sheet)!.addEventListener('click', () => this.#events.doneAsked(sheet, result));
+    }
+    this.lock(this.#isLocked);
+  }
+
+  /** While a sheet is being produced no other one can be asked for. */
+  lock(on: boolean): void {
+    this.#isLocked = on;
+    for (const button of document.querySelectorAll<HTMLButtonElement>('.sheet-card button')) button.disabled = on;
+  }
+
+  removeSheet(sheet: number): void {
+    buttonOf(sheet)?.closest('.sheet-card')?.remove();
+    if (!document.querySelector('.sheet-card')) this.clear();
+  }
+
+  clear(): void {
+    this.#result = null;
+    element('sheetTabPdfPreview')?.replaceChildren();
+  }
+
+  /** The copies of a job share one picture. */
+  #pictures() {
+    const loaded = new Map<string, Promise<HTMLImageElement | null>>();
+    return (box: PlacedSheetCopy) => {
+      const id = jobIdOf(box);
+      const job = this.#events.jobOf(id);
+      if (!loaded.has(id)) loaded.set(id, job?.folder_path ? loadPicture(pictureAddress(job)) : Promise.resolve(null));
+      return loaded.get(id)!;
+    };
+  }
+}
+
+function summary({ stats }: SheetNestingResult): Markup {
+  const unit = t('sheetNest.unit');
+  return html`
+    <div class="summary">
+      ${t('sheetNest.total')} <b>${stats.totalBoxes}</b>${unit}<i>|</i><b>${stats.pageCount}</b> Sheet<i>|</i>
+      ${t('sheetNest.placed')} <b class="ok">${stats.placedCount}</b>${unit}<i>|</i>
+      ${t('sheetNest.unplaced')} <b class="bad">${stats.unplacedCount}</b>${unit}
+    </div>`;
+}
+
+function card(sheet: number, result: SheetNestingResult): Markup {
+  return html`
+    <article class="sheet-card">
+      <header>
+        ${sheetFacts(sheet, result)}
+        <button type="button" class="btn sm push" data-sheet="${sheet}">${t('sheetNest.complete')}</button>
+      </header>
+      <canvas id="sheetPageCanvas_${sheet}"></canvas>
+    </article>`;
+}
+
+/** Its number, how much of it is filled, and how many copies it holds. */
+export function sheetFacts(sheet: number, { pages, stats }: SheetNestingResult): Markup {
+  return html`
+    <strong>Sheet ${sheet + 1}</strong>
+    <span class="muted">(${stats.fillRates[sheet] ?? 0}%)</span>
+    <span class="muted">${pages[sheet]?.length ?? 0}${t('sheetNest.unit')}</span>`;
+}
+
+function loadPicture(address: string): Promise<HTMLImageElement | null> {
+  return new Promise((resolve) => {
+    const picture = new Image();
+    picture.onload = () => resolve(picture);
+    picture.onerror = () => resolve(null);
+    picture.src = address;
+  });
+}
+
+/** Without saved settings no marks are drawn. */
+async function loadMark(): Promise<RegisterMark> {
+  try {
+    const options = await loadRecord('sheet_nesting_options');
+    return options?.registerMarkEnabled ? registerMarkOf(options) : { enabled: false };
+  } catch (error) {
+    console.warn('[Sheet nesting] The register marks cannot be drawn:', error);
+    return { enabled: false };
+  }
+}
+
+const buttonOf = (sheet: number) => document.querySelector<HTMLElement>(`.sheet-card button[data-sheet="${sheet}"]`);
+
+function element<E extends HTMLElement = HTMLElement>(id: string): E | null {
+  return document.getElementById(id) as E | null;
+}
