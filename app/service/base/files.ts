@@ -1,14 +1,28 @@
 import { randomUUID } from 'node:crypto';
 import { rename, rm, writeFile } from 'node:fs/promises';
+import { setTimeout as wait } from 'node:timers/promises';
 
 /** Replaces a file whole: a reader sees the old content or the new, never a part, and a failure leaves the old. */
 export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
   const temporary = `${path}.${randomUUID().slice(0, 8)}.tmp`;
   try {
     await writeFile(temporary, content, { flush: true });
-    await rename(temporary, path);
+    await moveOver(path, temporary);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
+  }
+}
+
+/** Windows refuses to replace a file that somebody reads at that moment: a load of ours, or a virus scanner. */
+async function moveOver(path: string, temporary: string): Promise<void> {
+  for (let pause = 10; ; pause *= 2) {
+    try {
+      return await rename(temporary, path);
+    } catch (error) {
+      const refused = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
+      if (!refused || pause > 1000) throw error;
+      await wait(pause);
+    }
   }
 }

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 
 /** Where this process runs from and where it keeps the user's data. */
 export interface Runtime {
@@ -41,7 +41,8 @@ export function workerScript(name: string): string {
 export function resolveUserDataDir(args: readonly string[], env: NodeJS.ProcessEnv): string {
   const option = '--user-data-dir=';
   const chosen = args.find((arg) => arg.startsWith(option))?.slice(option.length) || env['QK_USER_DATA_DIR'];
-  return chosen || join(applicationDataDir(env), 'Moxtrel Bridge');
+  // The engine works in a folder of its own, where a relative path would mean another place.
+  return chosen ? resolve(chosen) : join(applicationDataDir(env), 'Moxtrel Bridge');
 }
 
 /** The system's folder for the data of applications (the roaming one on Windows). */
