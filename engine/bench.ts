@@ -62,7 +62,7 @@ async function prepareParts(folder: string) {
 async function nest(folder: string) {
   const parts = Array.from({ length: COUNT }, (_, index) => `part${index}`);
   const pdfs = parts.map((id, index) => [id, makePart(join(folder, `${id}.pdf`), index)]);
-  queueParts(folder, Object.fromEntries(pdfs), 'CutContour');
+  queueParts(folder, Object.fromEntries(pdfs));
   const timeFor = (different: number) => {
     const copies = parts.map((_, index) => ({
       part: parts[index % different]!,

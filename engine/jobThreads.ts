@@ -1,11 +1,8 @@
 import { availableParallelism } from 'node:os';
 import { parentPort, Worker } from 'node:worker_threads';
-import { messageOf } from '../app/shared/errors.ts';
+import { reasonOf } from './messages.ts';
 
 export type Outcome<Result> = { value: Result } | { error: string };
-
-/** What a thread answers; `broken` when no further job may be given to it. */
-type Answer<Result> = Outcome<Result> & { broken?: boolean };
 
 const IDLE_BEFORE_END = 10_000;
 
@@ -37,9 +34,9 @@ export class JobThreads<Job, Result> {
       let thread: Worker | undefined;
       for (const job of waiting) {
         thread ??= this.#idle.pop() ?? this.#start();
-        const { broken, ...outcome } = await ask<Job, Result>(thread, job);
-        if (broken) {
-          void thread.terminate();
+        const outcome = await ask<Job, Result>(thread, job);
+        if ('error' in outcome) {
+          void thread.terminate(); // A failure may have left a library in disorder.
           thread = undefined;
         }
         onOutcome(job, outcome);
@@ -56,22 +53,19 @@ export class JobThreads<Job, Result> {
   #start(): Worker {
     const thread = new Worker(new URL(`./${this.#script}.js`, import.meta.url), { workerData: this.#shared });
     thread.on('error', () => undefined); // The job that was running tells it.
-    thread.on('exit', () => {
-      this.#idle = this.#idle.filter((each) => each !== thread);
-    });
     return thread;
   }
 }
 
-function ask<Job, Result>(thread: Worker, job: Job): Promise<Answer<Result>> {
+function ask<Job, Result>(thread: Worker, job: Job): Promise<Outcome<Result>> {
   return new Promise((resolve) => {
-    const onError = (error: Error) => finish({ error: messageOf(error), broken: true });
-    const onExit = () => finish({ error: 'The thread of this job ended unexpectedly', broken: true });
-    const finish = (answer: Answer<Result>) => {
+    const onError = (error: Error) => finish({ error: reasonOf(error) });
+    const onExit = () => finish({ error: 'The thread of this job ended unexpectedly' });
+    const finish = (outcome: Outcome<Result>) => {
       thread.off('message', finish);
       thread.off('error', onError);
       thread.off('exit', onExit);
-      resolve(answer);
+      resolve(outcome);
     };
     thread.on('message', finish);
     thread.on('error', onError);
@@ -83,20 +77,12 @@ function ask<Job, Result>(thread: Worker, job: Job): Promise<Answer<Result>> {
 /** The thread's side: answers each job with what `handle` returns. */
 export function serveJobs<Job, Result>(handle: (job: Job) => Result | Promise<Result>): void {
   parentPort?.on('message', async (job: Job) => {
-    let answer: Answer<Result>;
+    let outcome: Outcome<Result>;
     try {
-      answer = { value: await handle(job) };
+      outcome = { value: await handle(job) };
     } catch (error) {
-      answer = { error: messageOf(error), broken: leavesDisorder(error) };
+      outcome = { error: reasonOf(error) };
     }
-    parentPort?.postMessage(answer);
+    parentPort?.postMessage(outcome);
   });
-}
-
-/**
- * A library tells a bad file by a plain error and goes on. Any other error came out of the middle of its work: a
- * crash of its compiled code, or a disk that could not be read on.
- */
-function leavesDisorder(error: unknown): boolean {
-  return !(error instanceof Error) || error.name !== 'Error' || (error as NodeJS.ErrnoException).syscall === 'read';
 }

@@ -80,7 +80,7 @@ test.each([
   ['inkscape-plain', 'picture'],
   ['libreoffice-plain', 'picture'],
 ])('copies of %s lie where nesting put them, however they are turned: by their %s', async (file, seen) => {
-  queueParts(work, { [file]: join(fixtures, `${file}.pdf`) });
+  queueParts(work, { [file]: join(fixtures, `${file}.pdf`) }, { tolerance: 0.01 });
   const angles = [0, 33.3, 90, 180, 315, 450];
   const place = (at: number) => ({ x: 4 + (at % 3) * 85, y: 4 + Math.floor(at / 3) * 85 });
   const copies = angles.map((rotation, at) => ({ part: file, rotation, ...place(at) }));

@@ -29,7 +29,7 @@ let work = '';
 let nested = '';
 beforeEach(async () => {
   work = mkdtempSync(join(tmpdir(), 'stickers-'));
-  queueParts(work, { sticker: makeSticker(join(work, 'sticker.pdf')) }, 'Schnitt');
+  queueParts(work, { sticker: makeSticker(join(work, 'sticker.pdf')) }, { layer: 'Schnitt' });
   const copies = [0, 90, 45].map((rotation, at) => ({ part: 'sticker', rotation, x: 20 + at * 45, y: 20 }));
   const { folder, ...payload } = nestParts(work, { width: 160, height: 80, copies });
   nested = join(folder, 'nested.pdf');

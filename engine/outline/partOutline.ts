@@ -1,4 +1,4 @@
-import { offset, unite } from '../../app/shared/geometry/clipper.ts';
+import { intersect, offset, unite } from '../../app/shared/geometry/clipper.ts';
 import { type Path, signedArea, toPath, toPolygon } from '../../app/shared/geometry/path.ts';
 import { getPolygonBounds, type Point } from '../../app/shared/geometry/polygon.ts';
 import { type Curve, deviationOf, toRing } from '../pdf/curves.ts';
@@ -38,17 +38,19 @@ function outerOutlines(paths: readonly Path[]): Path[] {
 
 /**
  * Parts may be cut in several pieces, and print without a cut line is seldom in one. What lies close together is
- * joined by growing until all pieces touch and shrinking again. Pieces that only face each other corner to corner
- * never stay joined: a band around all of them does.
+ * joined by growing until all pieces touch and shrinking again, within a band around them all: sharp corners would
+ * reach beyond it. Pieces that only face each other corner to corner never stay joined, and get the band itself.
  */
 function inOnePiece(shapes: Path[], unit: number): Path | undefined {
-  const { width, height } = getPolygonBounds(shapes.flatMap((shape) => toPolygon(shape, 1)));
+  if (shapes.length < 2) return shapes[0];
+  const band = bandAround(shapes);
+  const { width, height } = getPolygonBounds(toPolygon(band, 1));
   let joined = shapes;
-  for (let reach = unit; joined.length > 1; reach *= 2) {
-    if (reach > width + height) return bandAround(joined);
-    joined = outerOutlines([...offset(outerOutlines(offset(joined, reach)), -reach), ...joined]);
+  for (let reach = unit; joined.length > 1 && reach < width + height; reach *= 2) {
+    const closer = offset(outerOutlines(offset(joined, reach)), -reach);
+    joined = outerOutlines([...intersect(closer, [band]), ...joined]);
   }
-  return joined[0];
+  return joined.length > 1 ? band : joined[0];
 }
 
 /** The convex hull, from its left end along one side and back along the other. */

@@ -18,14 +18,21 @@ export interface NestedCopy {
 
 const RATIO = 0.1;
 
-/** Queues PDFs as parts, by their names, and prepares them as the engine does. */
-export function queueParts(workFolder: string, pdfs: Record<string, string>, layer = '칼선,CutContour,Die Cut'): void {
+/**
+ * Queues PDFs as parts, by their names, and prepares them as the engine does. `tolerance` is how far, in nesting
+ * units, an outline may leave its cut line.
+ */
+export function queueParts(
+  workFolder: string,
+  pdfs: Record<string, string>,
+  { layer = '칼선,CutContour,Die Cut', tolerance = 0.1 } = {},
+): void {
   for (const [id, path] of Object.entries(pdfs)) {
     const { pdf, cutLine, outline } = queuedJob(workFolder, id);
     mkdirSync(join(pdf, '..'), { recursive: true });
     copyFileSync(path, pdf);
     makeCutLine({ pdfPath: pdf, outputPath: cutLine, search: { ratio: RATIO, layer, fallback_image_area: true } });
-    makeOutline({ cutLinePath: cutLine, outputPath: outline, samples: 20, tolerance: 0.01, decimals: 4, growth: 0.07 });
+    makeOutline({ cutLinePath: cutLine, outputPath: outline, samples: 20, tolerance, decimals: 4, growth: 0.07 });
   }
 }
 
