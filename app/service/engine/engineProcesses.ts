@@ -1,7 +1,8 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { runtime } from '../base/runtime.ts';
+import { startTimes } from './startTimes.ts';
 
 /**
  * The processes of the engine program. Each is noted in the user data folder, so that those of a run that was
@@ -135,50 +136,4 @@ function earlierProcesses(): Map<number, number> {
     // No engine ran yet.
   }
   return noted;
-}
-
-/** When the processes among these ids that still run were started, in milliseconds since 1970. */
-function startTimes(pids: readonly number[]): Map<number, number> {
-  const starts = new Map<number, number>();
-  try {
-    if (process.platform === 'linux') {
-      const uptime = Number.parseFloat(readFileSync('/proc/uptime', 'utf8'));
-      for (const pid of pids) {
-        const ticks = startTicks(pid);
-        if (ticks !== null) starts.set(pid, Date.now() - (uptime - ticks / 100) * 1000);
-      }
-    } else {
-      for (const line of listStartTimes(pids).split('\n')) {
-        const [, pid, time = ''] = /^\s*(\d+)\s+(.+?)\s*$/.exec(line) ?? [];
-        if (pid) starts.set(Number(pid), Number(time) || Date.parse(time));
-      }
-    }
-  } catch {
-    // Without start times nothing is ended: better a leftover than a foreign process.
-  }
-  return starts;
-}
-
-function startTicks(pid: number): number | null {
-  try {
-    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-    // The program's name stands in brackets and may hold spaces; the start is the 20th value after it.
-    return Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19]);
-  } catch {
-    return null;
-  }
-}
-
-function listStartTimes(pids: readonly number[]): string {
-  const options = { encoding: 'utf8', windowsHide: true, timeout: 10_000 } as const;
-  if (process.platform !== 'win32') {
-    return execFileSync('ps', ['-o', 'pid=,lstart=', '-p', pids.join(',')], {
-      ...options,
-      env: { ...process.env, LC_ALL: 'C' },
-    });
-  }
-  const script =
-    `Get-Process -Id ${pids.join(',')} -ErrorAction SilentlyContinue | ` +
-    `ForEach-Object { "$($_.Id) $(([DateTimeOffset]$_.StartTime).ToUnixTimeMilliseconds())" }`;
-  return execFileSync('powershell', ['-NoProfile', '-Command', script], options);
 }

@@ -100,6 +100,7 @@ export class Config {
     if (!table || typeof table !== 'object') return;
     this.MESSAGE_TYPES = table;
     if (!Object.isFrozen(this.EVENTS)) this.EVENTS.SOCKET.MESSAGE_TYPES = table;
+    freezeDeeply(table);
     freezeDeeply(this.EVENTS);
   }
 
