@@ -18,7 +18,9 @@ export function takeDroppedFiles(target: HTMLElement, { message, accepts, onFile
     target.classList.toggle('dropping', on);
     cover?.remove();
     cover = on ? build(html`<div class="drop-over"><i class="ic ic-filein l"></i>${message()}</div>`) : null;
-    if (cover) target.append(cover);
+    if (!cover) return;
+    cover.style.translate = `0 ${target.scrollTop}px`; // over the part of a long list that is in view
+    target.append(cover);
   };
   const onDrag = (type: 'dragenter' | 'dragover' | 'dragleave' | 'drop', handle: (event: DragEvent) => void) =>
     target.addEventListener(type, (event) => {

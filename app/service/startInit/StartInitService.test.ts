@@ -139,6 +139,19 @@ describe('lists of waiting parts', () => {
 });
 
 describe('the start', () => {
+  it('answers a window again that asked for its list before the databases were open', async () => {
+    job('hotfolder', 'a', 'ticket.json', 'original.pdf', 'derived/thumbs/a.png');
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const closed = bus.addObserver('GetJobData', null, () => Promise.reject(new Error('closed')), 1);
+    const lengths: number[] = [];
+    bus.addObserver('ReceiveQueuedList', null, ({ queuedFolders }) => lengths.push(queuedFolders.length));
+    bus.notification('HOTFOLDER.GET_QUEUED_LIST', {});
+    await vi.waitFor(() => expect(lengths).toEqual([0]));
+    closed();
+    await startInit.start();
+    await vi.waitFor(() => expect(lengths).toEqual([0, 1]));
+  });
+
   it('removes the runs of earlier starts and nothing else', async () => {
     const nesting = 'hotfolder/processing/nesting';
     write(`${nesting}/old-run/nested.pdf`, `${nesting}/new-run/nested.pdf`, `${nesting}/stray.txt`);

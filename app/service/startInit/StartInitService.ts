@@ -22,6 +22,15 @@ export class StartInitService
 {
   readonly #refreshes = new Map<AnswerKey, MergedRefresh>();
 
+  /** This service starts last: a window that asked for its lists before the databases were open gets them now. */
+  override async start(): Promise<void> {
+    this.mediator.notification('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
+    this.mediator.notification('HOTFOLDER.GET_STICKER_QUEUED_LIST', {
+      receive: 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST',
+    });
+    this.mediator.notification('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' });
+  }
+
   /** Runs beside the start of the watchers: every step stands alone and none can fail. */
   async init(): Promise<void> {
     const hotFolder = await this.mediator.request('HOTFOLDER.GET_HOTFOLDER').catch(() => null);
