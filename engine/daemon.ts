@@ -17,7 +17,18 @@ interface Request {
 /** Reads one request a line from standard input and carries them out one after another. */
 export function runDaemon(): void {
   const queue = new SerialQueue();
-  let thread = startThread();
+  let thread: Worker | null = null;
+
+  /** The thread for the next command: a new one when the last has ended, even if it did so after its answer. */
+  const readyThread = (): Worker => {
+    if (thread) return thread;
+    const started = startThread();
+    started.once('exit', () => {
+      if (thread === started) thread = null;
+    });
+    thread = started;
+    return started;
+  };
 
   const answer = async ({ req_id, cmd, args }: Request) => {
     const send: Send = (message) => printMessage({ ...message, req_id });
@@ -26,15 +37,17 @@ export function runDaemon(): void {
       send({ _done: true, exit_code: 2 });
       return;
     }
-    const exitCode = await runInThread(thread, args, send);
+    const exitCode = await runInThread(readyThread(), args, send);
     // A failure may have left a library in disorder: the next request gets a fresh thread.
     if (exitCode === 1 || process.memoryUsage.rss() > MEMORY_TO_RENEW_AT) {
-      void thread.terminate();
-      thread = startThread();
+      void thread?.terminate();
+      thread = null;
+      readyThread();
     }
     send({ _done: true, exit_code: exitCode });
   };
 
+  readyThread();
   printMessage({ _daemon: 'ready' });
   readLines(
     process.stdin,

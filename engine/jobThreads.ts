@@ -1,8 +1,11 @@
 import { availableParallelism } from 'node:os';
 import { parentPort, Worker } from 'node:worker_threads';
-import { reasonOf } from './messages.ts';
+import { messageOf } from '../app/shared/errors.ts';
 
 export type Outcome<Result> = { value: Result } | { error: string };
+
+/** What a thread answers; `broken` when no further job may be given to it. */
+type Answer<Result> = Outcome<Result> & { broken?: boolean };
 
 const IDLE_BEFORE_END = 10_000;
 
@@ -34,9 +37,9 @@ export class JobThreads<Job, Result> {
       let thread: Worker | undefined;
       for (const job of waiting) {
         thread ??= this.#idle.pop() ?? this.#start();
-        const outcome = await ask<Job, Result>(thread, job);
-        if ('error' in outcome) {
-          void thread.terminate(); // A failure may have left a library in disorder.
+        const { broken, ...outcome } = await ask<Job, Result>(thread, job);
+        if (broken) {
+          void thread.terminate();
           thread = undefined;
         }
         onOutcome(job, outcome);
@@ -53,19 +56,22 @@ export class JobThreads<Job, Result> {
   #start(): Worker {
     const thread = new Worker(new URL(`./${this.#script}.js`, import.meta.url), { workerData: this.#shared });
     thread.on('error', () => undefined); // The job that was running tells it.
+    thread.on('exit', () => {
+      this.#idle = this.#idle.filter((each) => each !== thread);
+    });
     return thread;
   }
 }
 
-function ask<Job, Result>(thread: Worker, job: Job): Promise<Outcome<Result>> {
+function ask<Job, Result>(thread: Worker, job: Job): Promise<Answer<Result>> {
   return new Promise((resolve) => {
-    const onError = (error: Error) => finish({ error: reasonOf(error) });
-    const onExit = () => finish({ error: 'The thread of this job ended unexpectedly' });
-    const finish = (outcome: Outcome<Result>) => {
+    const onError = (error: Error) => finish({ error: messageOf(error), broken: true });
+    const onExit = () => finish({ error: 'The thread of this job ended unexpectedly', broken: true });
+    const finish = (answer: Answer<Result>) => {
       thread.off('message', finish);
       thread.off('error', onError);
       thread.off('exit', onExit);
-      resolve(outcome);
+      resolve(answer);
     };
     thread.on('message', finish);
     thread.on('error', onError);
@@ -77,12 +83,20 @@ function ask<Job, Result>(thread: Worker, job: Job): Promise<Outcome<Result>> {
 /** The thread's side: answers each job with what `handle` returns. */
 export function serveJobs<Job, Result>(handle: (job: Job) => Result | Promise<Result>): void {
   parentPort?.on('message', async (job: Job) => {
-    let outcome: Outcome<Result>;
+    let answer: Answer<Result>;
     try {
-      outcome = { value: await handle(job) };
+      answer = { value: await handle(job) };
     } catch (error) {
-      outcome = { error: reasonOf(error) };
+      answer = { error: messageOf(error), broken: leavesDisorder(error) };
     }
-    parentPort?.postMessage(outcome);
+    parentPort?.postMessage(answer);
   });
+}
+
+/**
+ * A library tells a bad file by a plain error and goes on. Any other error came out of the middle of its work: a
+ * crash of its compiled code, or a disk that could not be read on.
+ */
+function leavesDisorder(error: unknown): boolean {
+  return !(error instanceof Error) || error.name !== 'Error' || (error as NodeJS.ErrnoException).syscall === 'read';
 }

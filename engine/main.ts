@@ -12,20 +12,23 @@ process.stdout.on('error', () => process.exit(1)); // Nobody listens any more.
 if (mode === 'daemon') {
   runDaemon();
 } else if (mode === 'convert' && (option === '--json' || option === '--json-file')) {
-  const exitCode = await runCommand(readPayload(option, value), printMessage);
+  const exitCode = await convert(option, value);
   process.stdout.write('', () => process.exit(exitCode));
 } else {
   console.error('usage: moxtrel_tool convert --json <payload> | convert --json-file <path> | daemon');
   process.exitCode = 2;
 }
 
-function readPayload(option: string, value: string): unknown {
+async function convert(option: '--json' | '--json-file', value: string): Promise<number> {
+  let payload: unknown;
   try {
-    return JSON.parse(option === '--json' ? value : readFileSync(value, 'utf8'));
+    payload = JSON.parse(option === '--json' ? value : readFileSync(value, 'utf8'));
   } catch (error) {
-    console.error(`The payload cannot be read: ${(error as Error).name}`); // Its text may name customers.
-    return null;
+    // Only the kind of the error: its text may name customers.
+    printMessage({ ok: false, error: `The payload cannot be read: ${(error as Error).name}` });
+    return 1;
   }
+  return runCommand(payload, printMessage);
 }
 
 /** The application may be killed; a watcher or a long command must not go on without it. */

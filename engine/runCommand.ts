@@ -1,5 +1,6 @@
 import type { EngineCommandName, EngineCommands, EnginePayload } from '../app/shared/engineCommands.ts';
-import { reasonOf, type Send } from './messages.ts';
+import { messageOf } from '../app/shared/errors.ts';
+import type { Send } from './messages.ts';
 
 /**
  * Carries out one command. What it returns becomes its result message; a command that reports several
@@ -40,7 +41,7 @@ export async function runCommand(payload: unknown, send: Send): Promise<number> 
     if (result) send({ ok: true, ...(result as object) });
     return 0;
   } catch (error) {
-    send({ ok: false, error: reasonOf(error) });
+    send({ ok: false, error: messageOf(error) });
     return 1;
   }
 }

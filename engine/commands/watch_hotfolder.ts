@@ -1,8 +1,8 @@
 import { setImmediate as otherWork, setTimeout as pause } from 'node:timers/promises';
 import type { WatcherCounts, WatcherEvent } from '../../app/shared/engineCommands.ts';
+import { messageOf } from '../../app/shared/errors.ts';
 import { Inbox } from '../hotfolder/Inbox.ts';
 import { type Intake, JobFolders } from '../hotfolder/JobFolders.ts';
-import { reasonOf } from '../messages.ts';
 import type { Command } from '../runCommand.ts';
 
 const BETWEEN_LOOKS = 500;
@@ -25,7 +25,7 @@ export const run: Command<'watch_hotfolder'> = async ({ hotfolder_path, work_pat
         report.intake(await jobs.take(name));
         inbox.taken(name);
       } catch (error) {
-        if (inbox.failed(name, now)) report.gaveUp(name, reasonOf(error));
+        if (inbox.failed(name, now)) report.gaveUp(name, messageOf(error));
       }
     }
     report.summary(inbox.waiting, now);

@@ -1,5 +1,5 @@
+import { messageOf } from '../../app/shared/errors.ts';
 import type { Path } from '../../app/shared/geometry/path.ts';
-import { reasonOf } from '../messages.ts';
 import type { Drawing } from '../pdf/drawing.ts';
 import { Matrix } from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
@@ -33,7 +33,7 @@ export function copyPages(writer: PdfWriter, parts: readonly PartPage[], rules: 
         });
       });
     } catch (error) {
-      throw new Error(`${path}: ${reasonOf(error)}`);
+      throw new Error(`${path}: ${messageOf(error)}`);
     }
   }
   return forms;
