@@ -117,6 +117,7 @@ describe('nesting history', () => {
       "INSERT INTO nesting_records (process_id, sheet_number, part_uuid, part_count) VALUES ('p', '1', 'old', 1)",
     );
     expect(db.respondToGetNestedUuids().sort()).toEqual(['old', 'split', 'whole']);
+    expect(db.respondToGetNestedUuids({ among: ['whole', 'partly', 'new'] })).toEqual(['whole']);
 
     logger.info.mockClear();
     db.respondToSaveNestingRecord({ processId: 'p', sheetNumber: '001', parts: [] });

@@ -156,8 +156,9 @@ export class DBService
   // ---- Nesting history ------------------------------------------------------------------------
 
   /** The parts of which every requested copy has been placed, over all sheets. */
-  respondToGetNestedUuids(): string[] {
-    return this.#statements.fullyNestedParts.all();
+  respondToGetNestedUuids(question?: { among: string[] }): string[] {
+    if (!question?.among) return this.#statements.fullyNestedParts.all();
+    return this.#statements.fullyNestedAmong.all(JSON.stringify(question.among));
   }
 
   respondToSaveNestingSheetInfo(sheet: NestingSheetInfo): void {

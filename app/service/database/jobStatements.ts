@@ -17,6 +17,11 @@ type JobFolder = Pick<JobRow, 'job_id' | 'folder_path' | 'file_name'>;
 
 const now = "datetime('now','localtime')";
 
+/** Rows without a requested count are older than that column and count as complete. */
+const fullyNested = (condition: string) => `
+  SELECT part_uuid FROM nesting_records ${condition} GROUP BY part_uuid
+  HAVING max(requested_count) = 0 OR sum(part_count) >= max(requested_count)`;
+
 /** Every statement of the job database, prepared once. */
 export function prepareJobStatements(db: Database) {
   return {
@@ -77,11 +82,10 @@ export function prepareJobStatements(db: Database) {
     addPlacedPart: db.prepare<PlacedPart>(`
       INSERT INTO nesting_records (process_id, sheet_number, part_uuid, part_count, requested_count, original_name, enqueued_at)
       VALUES (@process_id, @sheet_number, @part_uuid, @part_count, @requested_count, @original_name, @enqueued_at)`),
-    /** Rows without a requested count are older than that column and count as complete. */
-    fullyNestedParts: db
-      .prepare<[], string>(`
-        SELECT part_uuid FROM nesting_records GROUP BY part_uuid
-        HAVING max(requested_count) = 0 OR sum(part_count) >= max(requested_count)`)
+    fullyNestedParts: db.prepare<[], string>(fullyNested('')).pluck(),
+    /** Takes the ids as a JSON list. */
+    fullyNestedAmong: db
+      .prepare<[string], string>(fullyNested('WHERE part_uuid IN (SELECT value FROM json_each(?))'))
       .pluck(),
 
     addSheet: db.prepare<Omit<NestingSheetRow, 'id' | 'created_at'>>(`

@@ -58,12 +58,14 @@ const failed = (fail_reason: string): Mark => ({ verify_status: 'fail', fail_rea
 /** A failure on the way gives the empty list. */
 async function queuedParts(folder: WorkFolder, bus: ServiceMediator, judge: Judge): Promise<QueuedPartRow[]> {
   try {
-    const fullyNested = new Set(await bus.request('DB.GET_NESTED_UUIDS').catch(() => []));
     const queued = join(workFolderPath(folder), 'queued');
+    const jobIds = (await readdir(queued, { withFileTypes: true }))
+      .filter((entry) => entry.isDirectory())
+      .map((entry) => entry.name);
+    const fullyNested = new Set(await bus.request('DB.GET_NESTED_UUIDS', { among: jobIds }).catch(() => []));
     const rows: QueuedPartRow[] = [];
-    for (const entry of await readdir(queued, { withFileTypes: true })) {
-      if (!entry.isDirectory() || fullyNested.has(entry.name)) continue;
-      const row = await partRow(entry.name, join(queued, entry.name), bus, judge);
+    for (const jobId of jobIds) {
+      const row = fullyNested.has(jobId) ? null : await partRow(jobId, join(queued, jobId), bus, judge);
       if (row) rows.push(row);
     }
     return rows.sort((a, b) => b._createdAt - a._createdAt);

@@ -130,7 +130,8 @@ export interface Requests {
 
   GetJobData: (question: { job_id: string }) => JobRow | null;
   GetRembgDoneJobIds: () => string[];
-  GetNestedUuids: () => string[];
+  /** Of all parts, or among these; a list of waiting parts must not wait for years of nesting history. */
+  GetNestedUuids: (question?: { among: string[] }) => string[];
   GetNestingSheetInfoByDate: (range: { startDate: string; endDate: string }) => NestingSheetRow[];
   GetR2DownloadByFileName: (question: { file_name?: string; fileName?: string }) => OrderFacts | null;
   GetNestingData: () => Pick<JobRow, 'job_id' | 'folder_path' | 'file_name'>[];
