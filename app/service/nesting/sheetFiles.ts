@@ -68,7 +68,7 @@ export async function createNestedPdf(
 
 /** Gives the cut lines of `nested.pdf` their spot colour. */
 export function addSpotColor(pdf: string, { spotColorOption }: JobOptions): Promise<void> {
-  const { layerName, spotName, cmykValues, tint } = spotColorOption;
+  const { layerName, spotName, cmykValues } = spotColorOption;
   return runEngine({
     payload: {
       type: 'add_spot_color',
@@ -77,7 +77,8 @@ export function addSpotColor(pdf: string, { spotColorOption }: JobOptions): Prom
       layer_name: layerName,
       spot_name: spotName,
       cmyk_values: cmykValues,
-      tint,
+      // The option's own tint holds the width of the cut line; as ink it would print a 0.1 mm line at 10 %.
+      tint: 1,
     },
     label: 'SpotColor',
     timeout: 120_000,
