@@ -45,6 +45,19 @@ export function boxOf(ring: ArrayLike<number>): Box {
   return { minX, minY, maxX, maxY };
 }
 
+/** The centre of gravity. */
+export function centreOf(ring: Ring): { x: number; y: number } {
+  let x = 0;
+  let y = 0;
+  for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {
+    const cross = ring[j]! * ring[i + 1]! - ring[i]! * ring[j + 1]!;
+    x += (ring[j]! + ring[i]!) * cross;
+    y += (ring[j + 1]! + ring[i + 1]!) * cross;
+  }
+  const scale = 3 * doubleArea(ring);
+  return { x: x / scale, y: y / scale };
+}
+
 export function reversed(ring: Ring): Ring {
   const result = floats(ring.length);
   for (let i = 0; i < ring.length; i += 2) {

@@ -1,4 +1,5 @@
 import { binFor, MARGIN } from './bin.ts';
+import { centreOf } from './ring.ts';
 import { type Obstacle, obstacle, type Range, Room, type Spot } from './room.ts';
 import { forgetWhenFull, noFitOf, placedShape, type Shape } from './shapes.ts';
 import type { Point, Polygon } from './types.ts';
@@ -84,15 +85,29 @@ export function findBestPositionXPriority({ config, ...scene }: Scene & { config
   return search(scene, config, range, { deadline: config.timeoutMs ? performance.now() + config.timeoutMs : Infinity });
 }
 
-/** The topmost free position beside or right below the parts placed so far. */
+/**
+ * The topmost free position beside or right below the parts placed so far. Of several rotations, the one counts whose
+ * centre of gravity then lies highest: it leaves more room for the parts to come.
+ */
 export function findNextPositionNearPlaced({ config, ...scene }: Scene & { config: NextPositionConfig }): Position {
   const { prevY, placedMinY, placedMaxY, tolerance, binMinX, binMaxX, binMinY, binMaxY } = config;
-  return search(scene, config, {
+  const range = {
     minX: binMinX,
     maxX: binMaxX,
     minY: Math.max(binMinY, Number.isFinite(placedMinY) ? placedMinY : prevY),
     maxY: Math.min(binMaxY, Number.isFinite(placedMaxY) ? placedMaxY + tolerance : binMaxY),
-  });
+  };
+  let best: Position = { valid: false, x: 0, y: 0, rotation: 0 };
+  let highest = Infinity;
+  for (const rotation of config.rotations) {
+    const found = search(scene, { ...config, rotations: [rotation] }, range);
+    // Of equally high ones the leftmost counts.
+    const height = found.y + centreOf(placedShape(scene.part, rotation).shape.ring).y + found.x * 1e-4;
+    if (!found.valid || height >= highest) continue;
+    highest = height;
+    best = found;
+  }
+  return best;
 }
 
 /** The topmost free position in a window, and in that row the one nearest to `startX`. */
