@@ -23,6 +23,6 @@ export function sortEntries<Entry>(entries: Map<string, Entry>, uuids: readonly 
   entries.clear();
   for (const uuid of [...uuids, ...before.keys()]) {
     const entry = before.get(uuid);
-    if (entry) entries.set(uuid, entry);
+    if (entry !== undefined) entries.set(uuid, entry);
   }
 }

@@ -1,0 +1,96 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { makePdf } from '../engine/testing/makePdf.ts';
+import { TestApplication } from './testApplication.ts';
+
+const application = new TestApplication();
+const soon = { timeout: 30_000, interval: 50 };
+const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
+const saved = (name: string) => JSON.parse(readFileSync(inUserData('settings', name), 'utf8'));
+
+beforeAll(async () => {
+  mkdirSync(inUserData('settings'), { recursive: true });
+  writeFileSync(inUserData('settings', 'language.json'), '{"lang":"en"}');
+  await application.startForTools();
+});
+afterAll(() => application.remove());
+
+const run = (script: string) => application.run(script);
+const click = (selector: string) => run(`document.querySelector('${selector}').click()`);
+const text = (selector: string) =>
+  run(`document.querySelector('${selector}')?.textContent.replace(/\\s+/g, ' ').trim()`);
+const shows = (selector: string, expected: string) =>
+  vi.waitFor(async () => expect(await text(selector)).toBe(expected), soon);
+const row = (name: string) => `.thumb-item:has([title="${name}"])`;
+const quantity = (name: string) => run(`document.querySelector('${row(name)} .thumb-quantity-input').value`);
+
+it('asks for its folders, and saves the settings', async () => {
+  await shows('#pageTitle', 'Customer Intake');
+  await click('[data-menu=keyring-irregular]');
+  await vi.waitFor(async () => expect(await run('hotfolderGuide.checkVisibility()')).toBe(true), soon);
+  await click('#hotfolderGuideOpen');
+  await click('#stgSave');
+  await shows('.settings-notification', 'Please set the Hot Folder path and Nesting output path');
+
+  const [drop, out] = [inUserData('drop'), inUserData('out')].map((path) => JSON.stringify(path));
+  await run(`stgHotfolder.value = ${drop}; stgOutputPath.value = ${out}; stgGap.value = '1.5'`);
+  await click('#stgSave');
+  await shows('.settings-notification', 'Settings have been saved');
+  await vi.waitFor(async () => expect(await run('hotfolderGuide.checkVisibility()')).toBe(false), soon);
+  expect(saved('hotfolder.json')).toMatchObject({ hotFolderPath: inUserData('drop'), enabled: true });
+  expect(saved('nesting_options.json')).toMatchObject({ gap: 1.5, width: 600, nfpRotations: '0,180' });
+});
+
+it('takes dropped PDFs in, and tells what became of each', async () => {
+  const heart = makePdf(inUserData('heart <1>.pdf'), { size: [200, 100], content: '1 0 0 rg 20 20 160 60 re f' });
+  const blank = makePdf(inUserData('blank.pdf'), { size: [200, 100] });
+  const notes = inUserData('notes.txt');
+  writeFileSync(notes, 'no part');
+  await application.drop([notes], '#nestThumbsList');
+  await shows('.toast', 'Only PDF files are supported.');
+
+  await application.drop([heart, blank, notes], '#nestThumbsList');
+  await shows('.toast', '2 files have been added.');
+  await vi.waitFor(async () => expect(await run('nestingSpinnerOverlay.checkVisibility()')).toBe(false), soon);
+  await shows('#nestThumbsCount', 'Waiting: 1 Failed: 1');
+  expect(await text(`${row('blank.pdf')} .reason`)).toBe('No paths found');
+  expect(await text(`${row('heart <1>.pdf')} .tags`)).toBe('Auto cut line');
+
+  await click(row('heart <1>.pdf'));
+  await shows('#pdf-dimensions', '70.6 x 35.3 mm');
+});
+
+it('keeps ticks, focus and quantities when the list changes under the hand, also in another language', async () => {
+  await run(`document.querySelector('${row('heart <1>.pdf')} .thumb-quantity-input').select()`);
+  await application.press('4');
+  await click(`${row('blank.pdf')} input`);
+  await run(`qk.invoke('i18n:changeLanguage', 'ko')`);
+  await shows(`${row('heart <1>.pdf')} label`, '수량');
+  await application.press('2');
+  expect(await quantity('heart <1>.pdf')).toBe('42');
+  expect(await run(`document.querySelector('${row('blank.pdf')} input').checked`)).toBe(true);
+
+  const uuid = await run(`document.querySelector('${row('heart <1>.pdf')}').dataset.uuid`);
+  const partlyPlaced = { fullyNested: [], partiallyNested: [{ uuid, remaining: 30 }] };
+  await run(`qk.notify('NestingRecordSaved', ${JSON.stringify(partlyPlaced)})`);
+  await shows(`${row('heart <1>.pdf')} label`, '남은 수량');
+  expect(await quantity('heart <1>.pdf')).toBe('30');
+});
+
+it('deletes the ticked parts with their folders, and finds the others after a reload', async () => {
+  await click('#keyringDeleteSelected');
+  await shows('#deleteConfirmOverlay .question', '삭제하시겠습니까?');
+  await application.press('Tab', 'Enter');
+  await shows('#nestThumbsCount', '대기: 1');
+  expect(readdirSync(inUserData('hotfolder', 'queued'))).toHaveLength(1);
+
+  await run('void setTimeout(() => location.reload())');
+  await vi.waitFor(
+    async () => expect(await run('document.readyState + nestThumbsCount.textContent')).toMatch(/1$/),
+    soon,
+  );
+  await click('[data-menu=keyring-irregular]');
+  await shows('#nestThumbsCount', '대기: 1');
+  expect(await quantity('heart <1>.pdf')).toBe('1');
+});
