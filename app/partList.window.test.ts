@@ -63,6 +63,9 @@ it('takes dropped PDFs in, and tells what became of each', async () => {
 
 it('keeps ticks, focus and quantities when the list changes under the hand, also in another language', async () => {
   await run(`document.querySelector('${row('heart <1>.pdf')} .thumb-quantity-input').select()`);
+  await application.press('Backspace');
+  await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
+  await shows(`${row('heart <1>.pdf')} label`, '数量');
   await application.press('4');
   await click(`${row('blank.pdf')} input`);
   await run(`qk.invoke('i18n:changeLanguage', 'ko')`);

@@ -54,13 +54,15 @@ export class TestApplication {
     });
   }
 
-  /** Presses keys one after another: a name such as 'Tab', or a sign to type. */
+  /** Presses keys one after another: a name such as 'Tab' or 'Shift+Tab', or a sign to type. */
   async press(...keys: string[]): Promise<void> {
     await this.#withPage(async (send) => {
-      for (const key of keys) {
+      for (const name of keys) {
+        const key = name.replace('Shift+', '');
+        const modifiers = key === name ? 0 : 8;
         const text = { Enter: '\r', ' ': ' ' }[key] ?? (key.length === 1 ? key : undefined);
-        const code = { Tab: 9, Enter: 13, Escape: 27, ' ': 32, ArrowDown: 40 }[key];
-        const stroke = { key, code: key, text, windowsVirtualKeyCode: code };
+        const code = { Backspace: 8, Tab: 9, Enter: 13, Escape: 27, ' ': 32, ArrowDown: 40 }[key];
+        const stroke = { key, code: key, text, modifiers, windowsVirtualKeyCode: code };
         await send('Input.dispatchKeyEvent', { type: 'keyDown', ...stroke });
         await send('Input.dispatchKeyEvent', { type: 'keyUp', ...stroke });
       }

@@ -64,8 +64,10 @@ export class PartListView {
       row.classList.remove('selected');
       const quantity = quantityOf(row);
       if (quantity.value !== quantity.defaultValue) quantity.value = quantity.defaultValue;
-      if (uuidOf(row) === focus?.uuid && !row.contains(document.activeElement))
-        focusAgain(controlsOf(row)[focus.control]);
+      if (uuidOf(row) !== focus?.uuid) continue;
+      if (!row.contains(document.activeElement)) focusAgain(controlsOf(row)[focus.control]);
+      // Whoever has just emptied the field types a new number next; it must not land behind the old one.
+      if (focus.isEmptied) quantity.value = '';
     }
   }
 
@@ -101,7 +103,11 @@ export class PartListView {
     const focused = document.activeElement;
     const row = focused?.closest<HTMLElement>(ROW);
     if (!row || !this.#list.contains(row)) return null;
-    return { uuid: uuidOf(row), control: controlsOf(row).indexOf(focused as HTMLElement) };
+    return {
+      uuid: uuidOf(row),
+      control: controlsOf(row).indexOf(focused as HTMLElement),
+      isEmptied: focused === quantityOf(row) && quantityOf(row).value === '',
+    };
   }
 
   #clicked({ target }: MouseEvent): void {
