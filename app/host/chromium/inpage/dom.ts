@@ -9,6 +9,7 @@ export interface PageGlobals extends PageTarget {
   readonly document: PageTarget & {
     readonly activeElement: { readonly autofocus: boolean; blur(): void; focus(): void } | null;
     createElement(name: string): unknown;
+    elementFromPoint(x: number, y: number): PageTarget | null;
   };
   readonly console: { debug(value: unknown): void };
   readonly navigation: PageTarget;
@@ -24,6 +25,7 @@ export interface PageGlobals extends PageTarget {
 }
 
 export interface PageTarget {
+  readonly isConnected?: boolean;
   addEventListener(type: string, listener: (event: PageEvent) => void, capture: boolean): void;
   dispatchEvent(event: PageEvent): boolean;
 }
@@ -33,6 +35,8 @@ export interface PageEvent {
   readonly isTrusted: boolean;
   readonly target: PageTarget;
   readonly dataTransfer?: PageTransfer | null;
+  readonly clientX?: number;
+  readonly clientY?: number;
   readonly key?: string;
   readonly ctrlKey?: boolean;
   readonly metaKey?: boolean;

@@ -44,10 +44,15 @@ export function learnPathsFirst(page: PageGlobals, learnPaths: Bridge['learnPath
   }
 
   function holdBack(event: PageEvent, files: PageFile[], makeAgain: () => PageEvent): void {
-    const { target } = event;
+    const { target, clientX, clientY } = event;
     event.preventDefault();
     event.stopImmediatePropagation();
-    const again = () => void target.dispatchEvent(makeAgain());
+    const again = () => {
+      // What lay under the pointer may have been drawn anew in the meantime.
+      const isGone = event.type === 'drop' && target.isConnected === false;
+      const place = isGone ? page.document.elementFromPoint(clientX ?? 0, clientY ?? 0) : target;
+      place?.dispatchEvent(makeAgain());
+    };
     // Without a path the file itself is still good to the page.
     learnPaths(files).then(again, again);
   }

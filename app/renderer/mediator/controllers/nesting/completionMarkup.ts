@@ -16,7 +16,7 @@ export function resultCard(): Markup {
         <dd><b id="nestStatFileSize">0</b> <span id="nestStatFileSizeUnit">MB</span></dd>
       </dl>
       <div class="result-line tall" id="nestingInfoPreview">
-        <span class="muted" id="nestPreviewLabel">⏳ ${text('nest.previewLoading')}</span>
+        <span class="muted" id="nestPreviewLabel"><i class="ic ic-clock s">⏳</i> ${text('nest.previewLoading')}</span>
         <div class="bar"><i id="nestPreviewBarFill" style="width: 0%"></i></div>
       </div>
       <p class="hint" data-i18n="nest.illuHint">${t('nest.illuHint')}</p>

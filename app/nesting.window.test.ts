@@ -1,0 +1,149 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { makePdf } from '../engine/testing/makePdf.ts';
+import { perMM } from './shared/units.ts';
+import { TestApplication } from './testApplication.ts';
+
+const application = new TestApplication();
+const soon = { timeout: 40_000, interval: 50 };
+const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
+
+beforeAll(async () => {
+  mkdirSync(inUserData('settings'), { recursive: true });
+  const save = (name: string, record: object) =>
+    writeFileSync(inUserData('settings', `${name}.json`), JSON.stringify(record));
+  save('language', { lang: 'en' });
+  save('hotfolder', { hotFolderPath: inUserData('drop'), enabled: true });
+  save('nesting_options', { outputPath: inUserData('out'), width: 300, height: 200, gap: 2 });
+  await application.startForTools();
+});
+afterAll(() => application.remove());
+
+const run = (script: string) => application.run(script);
+const click = (selector: string) => run(`document.querySelector('${selector}').click()`);
+const text = (selector: string) =>
+  run(`document.querySelector('${selector}')?.textContent.replace(/\\s+/g, ' ').trim()`);
+const shows = (selector: string, expected: unknown) =>
+  vi.waitFor(async () => expect(await text(selector)).toEqual(expected), soon);
+const isShown = (id: string) => run(`document.getElementById('${id}').checkVisibility()`);
+const becomes = (id: string, shown: boolean) => vi.waitFor(async () => expect(await isShown(id)).toBe(shown), soon);
+
+/** Goes on from field to field as a user without a mouse does. */
+async function tabTo(selector: string, key = 'Tab'): Promise<void> {
+  for (let presses = 0; presses < 20; presses += 1) {
+    if (await run(`document.activeElement.matches('${selector}')`)) return;
+    await application.press(key);
+  }
+  throw new Error(`${selector} cannot be reached by ${key}`);
+}
+
+function filesBelow(folder: string): string[] {
+  return existsSync(folder)
+    ? readdirSync(folder, { recursive: true })
+        .map(String)
+        .filter((name) => /\.\w+$/.test(name))
+    : [];
+}
+
+it('nests dropped parts by keyboard, through a change of language and a reload, down to the numbered PDF', async () => {
+  await vi.waitFor(async () => {
+    await click('[data-menu=keyring-irregular]');
+    expect(await text('#pageTitle')).toBe('Free-form Nesting');
+  }, soon);
+  await click('#startNesting');
+  await shows('.toast', 'Nothing to nest. Add files first.');
+
+  const square = makePdf(inUserData('square.pdf'), { size: [80, 80], content: '1 0 0 rg 10 10 60 60 re f' });
+  const bar = makePdf(inUserData('bar.pdf'), { size: [120, 40], content: '0 0 1 rg 10 10 100 20 re f' });
+  await application.drop([square, bar], '#nestThumbsList');
+  await shows('#nestThumbsCount', 'Waiting: 2');
+  await becomes('nestingSpinnerOverlay', false);
+
+  await run('keyringSelectAll.focus()');
+  await tabTo('.thumb-quantity-input');
+  await application.press('1', '2');
+  await application.press('Escape');
+  await tabTo('#startNesting', 'Shift+Tab');
+  await application.press('Enter');
+  await becomes('nestingSpinnerOverlay', true);
+  expect(await text('.nesting-spinner-text')).toMatch(/^● Nesting in progress\.\.\. \d+sec$/);
+
+  await becomes('nestingCompleteOverlay', true);
+  expect(await isShown('nestingSpinnerOverlay')).toBe(false);
+  expect([await text('#nestStatPartsFooter'), await text('#nestStatSheetsFooter')]).toEqual(['13', '300 x 200']);
+  await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
+  await shows('#nestingCompleteConfirm', '完了');
+  await run('void setTimeout(() => location.reload())');
+  await vi.waitFor(
+    async () => expect(await run('Boolean(document.querySelector("#nestingCompletePdfArea img"))')).toBe(true),
+    soon,
+  );
+  expect([await text('#nestStatPartsFooter'), await text('#nestingCompleteConfirm')]).toEqual(['13', '完了']);
+
+  expect(await run('document.activeElement.id')).toBe('nestingCompleteConfirm');
+  await application.press('Enter');
+  await becomes('nestingCompleteOverlay', false);
+  await vi.waitFor(
+    () => expect(filesBelow(inUserData('out'))).toEqual([expect.stringMatching(/[\\/]001[\\/]k_\d{6}_001\.pdf$/)]),
+    soon,
+  );
+  await run(`qk.invoke('i18n:changeLanguage', 'en')`);
+});
+
+it('packs dropped sheets by itself, and produces them one after another as numbered PDFs', async () => {
+  await click('[data-menu=keyring-sheet]');
+  await becomes('hotfolderGuide', true);
+  await click('#hotfolderGuideOpen');
+  await click('#sstgSave');
+  await shows('.toast', 'Please set the hot folder path and output path');
+  const [drop, out] = ['drop sheets', 'sheets'].map((name) => JSON.stringify(inUserData(name)));
+  await run(
+    `sstgHotfolder.value = ${drop}; sstgOutputPath.value = ${out}; sstgWidth.value = 320; sstgHeight.value = 220`,
+  );
+  await click('#sstgSave');
+  await becomes('hotfolderGuide', false);
+
+  const page = (width: number, height: number) => ({ size: [width * perMM, height * perMM] as [number, number] });
+  const files = [
+    makePdf(inUserData('poster.pdf'), page(300, 200), page(50, 50)),
+    makePdf(inUserData('card.pdf'), { ...page(90, 50), content: '0 0 1 rg 0 0 500 500 re f' }),
+    makePdf(inUserData('too long.pdf'), page(400, 50)),
+  ];
+  await application.drop(files, '#sheetThumbsList');
+  await shows('.summary', 'Total 3|2 Sheet| Placed 2| Unplaced 1');
+  await becomes('nestingSpinnerOverlay', false);
+  const row = (name: string) => `.thumb-item:has([title="${name}"])`;
+  expect(await text(`${row('poster.pdf')} .size`)).toBe('300×200mm');
+
+  await run(`document.querySelector('${row('card.pdf')} .thumb-quantity-input').select()`);
+  await application.press('4');
+  await shows('.summary', 'Total 6|2 Sheet| Placed 5| Unplaced 1');
+  await shows('.sheet-card:last-child header', 'Sheet 2 (25.6%) 4 Done');
+
+  await run(`document.querySelector('.sheet-card:last-child button').focus()`);
+  await application.press('Enter');
+  await shows('#completeConfirmOverlay .question', 'Complete this sheet?');
+  await tabTo('[data-yes]');
+  await application.press('Enter');
+  await shows('#pdfSavedOverlay .window-body', expect.stringMatching(/0001\.pdf$/));
+  await application.press('Enter');
+  await shows('#sheetThumbsCount', 'Waiting: 2');
+  await shows('.summary', 'Total 2|1 Sheet| Placed 1| Unplaced 1');
+  await click('.sheet-card button');
+  await vi.waitFor(() => click('#completeConfirmOverlay [data-yes]'), soon);
+  await shows('#sheetThumbsCount', 'Waiting: 1');
+  await click('#sheetWorkspace [data-tab=nestingInfo]');
+  await shows('#ssiTableBody tr:first-child td:nth-child(2)', '0002');
+  expect(filesBelow(inUserData('sheets')).map((name) => basename(name))).toEqual(['0001.pdf', '0002.pdf']);
+});
+
+it('keeps a sheet in the list when it could not be deleted', async () => {
+  new Database(inUserData('moxtrel_sheets.db')).exec('ALTER TABLE sheet_jobs RENAME TO elsewhere').close();
+  await click('#sheetThumbsList .thumb-item button');
+  await click('#deleteConfirmOverlayYes');
+  await vi.waitFor(async () => expect(await run('document.getElementById("deleteConfirmOverlay")')).toBe(null), soon);
+  await run(`qk.invoke('sheetdb:getQueuedJobs')`);
+  expect(await text('#sheetThumbsCount')).toBe('Waiting: 1');
+});
