@@ -97,17 +97,7 @@ export function findNextPositionNearPlaced({ config, ...scene }: Scene & { confi
     minY: Math.max(binMinY, Number.isFinite(placedMinY) ? placedMinY : prevY),
     maxY: Math.min(binMaxY, Number.isFinite(placedMaxY) ? placedMaxY + tolerance : binMaxY),
   };
-  let best: Position = { valid: false, x: 0, y: 0, rotation: 0 };
-  let highest = Infinity;
-  for (const rotation of config.rotations) {
-    const found = search(scene, { ...config, rotations: [rotation] }, range);
-    // Of equally high ones the leftmost counts.
-    const height = found.y + centreOf(placedShape(scene.part, rotation).shape.ring).y + found.x * 1e-4;
-    if (!found.valid || height >= highest) continue;
-    highest = height;
-    best = found;
-  }
-  return best;
+  return search(scene, config, range, { byCentre: true });
 }
 
 /** The topmost free position in a window, and in that row the one nearest to `startX`. */
@@ -127,6 +117,8 @@ export function optimizeRotationAtPosition({ config, ...scene }: Scene & { confi
 export interface SearchOptions {
   /** In a row, the position with the x nearest to this is best; by default the leftmost. */
   aim?: number;
+  /** Compares the best positions of all rotations by the part's centre of gravity, not by its upper edge. */
+  byCentre?: boolean;
   /** In milliseconds of `performance.now()`. */
   deadline?: number;
   /** Lets in parts that fit to the last digit. */
@@ -138,7 +130,7 @@ export interface SearchOptions {
 }
 
 export function search(scene: Scene, config: ScanConfig, range: Range, options: SearchOptions = {}): Position {
-  const { aim, deadline = Infinity, snug, ease, childPadding = 0 } = options;
+  const { aim, byCentre, deadline = Infinity, snug, ease, childPadding = 0 } = options;
   forgetWhenFull();
   const bin = placedShape(scene.bin);
   const obstacles: Obstacle[] = [];
@@ -150,17 +142,23 @@ export function search(scene: Scene, config: ScanConfig, range: Range, options: 
   keepOff(scene.placed, config.padding);
 
   let best: Spot | null = null;
+  let highest = Infinity;
   let rotation = 0;
   for (const turn of config.rotations) {
     const part = placedShape(scene.part, turn).shape;
     // Where neighbours may stand at exactly the padding, simplified outlines would hold the part.
     const noFit = ease ? exactNoFit(part) : undefined;
     const room = new Room(part, binFor(part, bin, snug), obstacles, range, { ease, noFit });
-    const spot = room.topmost(config.scanStep, { better: best, aim, deadline });
-    if (spot) {
-      best = spot;
-      rotation = turn;
+    const spot = room.topmost(config.scanStep, { better: byCentre ? null : best, aim, deadline });
+    if (!spot) continue;
+    if (byCentre) {
+      // Of equally high ones the leftmost counts.
+      const centre = spot.y + centreOf(part.ring).y + spot.x * 1e-4;
+      if (centre >= highest) continue;
+      highest = centre;
     }
+    best = spot;
+    rotation = turn;
   }
   if (!best || performance.now() > deadline) return { valid: false, x: 0, y: 0, rotation: 0 };
   return { valid: true, x: best.x, y: best.y, rotation };

@@ -36,7 +36,7 @@ export function nestleCompaction(remnant: Remnant): number {
       }
       const copy = placed[index]!;
       const others = othersThan(placed, index);
-      const slide = slideToTouch(remnant, index, others);
+      const slide = slideToTouch(remnant, copy, others);
       if (!slide) continue;
       const slid = moved(copy, slide.dx, slide.dy);
       if (!isWorthwhile(remnant, copy, slid, others)) continue;
@@ -51,21 +51,18 @@ export function nestleCompaction(remnant: Remnant): number {
 }
 
 /** To the left until something is in the way, at the copy's own height or else at the nearest that lets it pass. */
-function slideToTouch(remnant: Remnant, index: number, others: readonly PlacedCopy[]): Slide | null {
-  const { placed, binPolygon, padding } = remnant;
-  const { outline, bounds } = placed[index]!;
+function slideToTouch(remnant: Remnant, { outline, bounds }: PlacedCopy, others: readonly PlacedCopy[]): Slide | null {
+  const { binPolygon, padding } = remnant;
   const maxReach = 1.5 * bounds.width;
   const distance = Math.max(0, padding - GAP_EPS);
-  const scan = new ShiftedGroup({
-    bin: binPolygon,
-    placed: outlinesOf(placed),
-    padding: distance,
-    minDx: -maxReach,
-    maxDx: 0,
+  const near = others.filter((other) => {
+    return other.bounds.minX < bounds.maxX + padding && other.bounds.maxX > bounds.minX - maxReach - padding;
   });
-  scan.add(index);
+  const placed = [outline, ...outlinesOf(near)];
+  const scan = new ShiftedGroup({ bin: binPolygon, placed, padding: distance, minDx: -maxReach, maxDx: 0 });
+  scan.add(0);
   const fits = (dx: number, dy: number) =>
-    scan.mayFit(dx, dy) && mayStand(remnant, translatePolygon(outline, dx, dy), others, distance);
+    scan.mayFit(dx, dy) && mayStand(remnant, translatePolygon(outline, dx, dy), near, distance);
 
   for (const dy of offsetsFor(bounds.height)) {
     let steps = 0;

@@ -81,6 +81,7 @@ export function fullBinScanFallback(remnant: Remnant, path: PlacementPath, rotat
 function freeBox({ binPolygon, binBounds, padding, placed }: Remnant, path: PlacementPath): Point | null {
   const { width, height } = getPolygonBounds(path.polygon);
   for (let y = binBounds.minY + padding; y <= binBounds.maxY - height - padding; y += GRID_STEP) {
+    const beside = placed.filter(({ bounds }) => bounds.minY - padding < y + height && bounds.maxY + padding > y);
     for (let x = binBounds.minX + padding; x <= binBounds.maxX - width - padding; x += GRID_STEP) {
       const box = { minX: x, minY: y, maxX: x + width, maxY: y + height, width, height };
       const corners = [
@@ -89,7 +90,7 @@ function freeBox({ binPolygon, binBounds, padding, placed }: Remnant, path: Plac
         { x: box.maxX, y: box.maxY },
         { x, y: box.maxY },
       ];
-      const taken = placed.some(({ bounds }) => boxGap(box, bounds) < padding);
+      const taken = beside.some(({ bounds }) => boxGap(box, bounds) < padding);
       if (!taken && corners.every((corner) => pointInPolygon(corner, binPolygon))) return { x, y };
     }
   }
