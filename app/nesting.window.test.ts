@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -146,4 +146,22 @@ it('keeps a sheet in the list when it could not be deleted', async () => {
   await vi.waitFor(async () => expect(await run('document.getElementById("deleteConfirmOverlay")')).toBe(null), soon);
   await run(`qk.invoke('sheetdb:getQueuedJobs')`);
   expect(await text('#sheetThumbsCount')).toBe('Waiting: 1');
+});
+
+it('draws the list pictures of parts that have just got their cut line, and goes on after a broken one', async () => {
+  const targetPngPath = inUserData('thumbs');
+  const draw = (job_id: string, pdfPath: string) =>
+    `qk.notify('PDF.GENERATE_PDF_THUMB', ${JSON.stringify({ job_id, pdfPath, targetPngPath, productType: 'sticker' })})`;
+  const orders = [1, 2, 3, 4, 5].map((number) => draw(`part${number}`, inUserData('square.pdf')));
+  const heard = `new Promise((resolve) => {
+    const names = [];
+    const unbind = qk.on('mediator:event', ({ event, data }) => {
+      if (event === 'CompletePdfToPng') names.push(data.job_id);
+      if (names.length === 5) resolve(names.sort()), unbind();
+    });
+    ${[draw('broken', inUserData('moxtrel_qk.db')), ...orders].join(';')}
+  })`;
+  expect(await run(heard)).toEqual(['part1', 'part2', 'part3', 'part4', 'part5']);
+  expect(filesBelow(targetPngPath)).toHaveLength(5);
+  expect(readFileSync(join(targetPngPath, 'part1.png')).readUInt32BE(16)).toBe(200);
 });

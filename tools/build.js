@@ -104,7 +104,9 @@ async function bundlePages(development) {
     esbuild.build({ ...forBrowser, entryPoints: scripts, outdir: join(appDir, 'page'), format: 'iife' }),
     esbuild.build({
       ...forBrowser,
-      entryPoints: ['app/renderer/boot.ts', 'app/renderer/pdf/pdf-worker-polyfill.ts'],
+      entryPoints: ['boot', 'pdf-thumb', 'pdf/pdfRenderer', 'pdf/pdf-worker-polyfill'].map(
+        (name) => `app/renderer/${name}.ts`,
+      ),
       outdir: join(appDir, 'renderer'),
       outbase: 'app/renderer',
       format: 'esm',

@@ -1,0 +1,4 @@
+/** The PDF renderer in a bundle of its own: the window does not wait for it at the start. */
+import './languageFallbacks.ts';
+
+export { GlobalWorkerOptions, getDocument, PDFWorker } from 'pdfjs-dist';
