@@ -2,7 +2,6 @@ import type { QueuedList, QueuedPartRow } from '../../../../shared/jobs.ts';
 import { config } from '../../../../shared/mediator/Config.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { type GroupedItems, groupItems, type NestItem } from '../../../../shared/nest/groupedItems.ts';
-import type { NestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { confirm } from '../../../widgets/confirm.ts';
@@ -12,6 +11,8 @@ import { showToast } from '../../../widgets/toast.ts';
 import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import type { PartList, PartQueueEntry } from '../../AppMediator.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
+import { copyIntoHotFolder } from '../common/hotFolderDrop.ts';
+import { loadRecord } from '../common/settingsWindow.ts';
 import { DropProgress } from './DropProgress.ts';
 import { type QuantityRule, quantityRuleOf } from './fileNameQuantity.ts';
 import { PartListView } from './PartListView.ts';
@@ -221,15 +222,9 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   /** Has the files copied into the hot folder. The cover stays until they have become parts. */
   async #takeIn(paths: string[]): Promise<void> {
     this.#drop.start();
-    try {
-      const answer = await window.qk.invoke('hotfolder:dropFiles', paths);
-      const copied = answer.success ? answer.results.filter(({ success }) => success).length : 0;
-      if (copied > 0) return this._showDropToast(t('thumb.filesAdded', { count: copied }));
-      this.#failDrop((!answer.success && answer.error) || t('thumb.fileCopyFailed'));
-    } catch (error) {
-      console.error('[Part list] The files could not be copied:', error);
-      this.#failDrop(t('thumb.fileCopyError'));
-    }
+    const outcome = await copyIntoHotFolder(paths, 'keyring');
+    if ('copied' in outcome) this._showDropToast(t('thumb.filesAdded', { count: outcome.copied }));
+    else this.#failDrop(outcome.failure);
   }
 
   #failDrop(message: string): void {
@@ -264,7 +259,7 @@ function nothingToShow(): Markup {
 
 async function loadQuantityRule(): Promise<QuantityRule> {
   try {
-    return quantityRuleOf((await window.qk.invoke('settings:load', 'nesting_options')) as NestingOptionsRecord | null);
+    return quantityRuleOf(await loadRecord('nesting_options'));
   } catch (error) {
     console.warn('[Part list] The quantity rule could not be read:', error);
     return quantityRuleOf(null);
