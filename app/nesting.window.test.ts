@@ -165,3 +165,13 @@ it('draws the list pictures of parts that have just got their cut line, and goes
   expect(filesBelow(targetPngPath)).toHaveLength(5);
   expect(readFileSync(join(targetPngPath, 'part1.png')).readUInt32BE(16)).toBe(200);
 });
+
+it('covers a page that was loaded in the middle of a run, and tells why the run stopped', async () => {
+  await run(`qk.notify('NestingProgress', { jobId: 'job', groupIndex: 0, stage: 'loading_polygons' })`);
+  await becomes('nestingSpinnerOverlay', true);
+  await run(`qk.notify('NestingError', { jobId: 'job', error: 'icc', userMessage: 'No profile.\\nChoose one.' })`);
+  await shows('#nestErrorPopup .window-body', 'No profile. Choose one.');
+  expect(await isShown('nestingSpinnerOverlay')).toBe(false);
+  await application.press('Escape');
+  expect(await run('document.getElementById("nestErrorPopup")')).toBe(null);
+});

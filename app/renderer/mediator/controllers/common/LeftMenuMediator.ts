@@ -127,7 +127,7 @@ export class LeftMenuMediator extends ScreenMediator {
     }
 
     element('startNesting')?.classList.toggle('hidden', category === 'preprocess');
-    this.screens.keyringNestMediator?.showSettingsButton();
+    this.screens.keyringNestMediator.showSettingsButton();
     this.syncSettingsButton();
     page.renderNestLayout();
     this.#announce(category);
@@ -135,8 +135,7 @@ export class LeftMenuMediator extends ScreenMediator {
   }
 
   #pageOf(category: Category) {
-    const { thumbnailMediator, stickerThumbMediator, preprocessThumbMediator, sheetNestThumbMediator } = this.screens;
-    if (category === 'keyring' && config.currentNestSubtab === 'sheet' && !sheetNestThumbMediator) return undefined;
+    const { thumbnailMediator, stickerThumbMediator, preprocessThumbMediator } = this.screens;
     return { keyring: thumbnailMediator, sticker: stickerThumbMediator, preprocess: preprocessThumbMediator }[category];
   }
 

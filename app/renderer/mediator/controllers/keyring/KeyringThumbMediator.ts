@@ -200,7 +200,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
 
   #handOverToSheets(): void {
     this.#view = undefined;
-    this.screens.sheetNestThumbMediator?.renderNestLayout();
+    this.screens.sheetNestThumbMediator.renderNestLayout();
     const [title, start, settings] = [element('pageTitle'), element('startNesting'), element('settingsBtn')];
     if (title) title.textContent = t('header.pageTitle.sheetNesting') || '판재 네스팅';
     start?.classList.add('hidden');

@@ -44,6 +44,8 @@ export class SheetNestThumbMediator extends ScreenMediator {
     doneAsked: (sheet, result) => void this.#askToComplete(sheet, result),
   });
   #list: PartListView | undefined;
+  /** A list that was on its way before a quantity was saved must not bring the old one back. */
+  readonly #unsavedQuantities = new Map<string, number>();
   #packingTimer: ReturnType<typeof setTimeout> | undefined;
   /** Counts the lists received: what an earlier one still waits for has no say any more. */
   #latestList = 0;
@@ -73,7 +75,10 @@ export class SheetNestThumbMediator extends ScreenMediator {
     this.#latestList += 1;
     const received = this.#latestList;
     this.itemDataMap.clear();
-    for (const job of queuedJobs) this.itemDataMap.set(job.job_id, job);
+    for (const job of queuedJobs) {
+      job.quantity = this.#unsavedQuantities.get(job.job_id) ?? job.quantity;
+      this.itemDataMap.set(job.job_id, job);
+    }
     this.#list.draw(queuedJobs.length > 0 ? queuedJobs.map(sheetRow) : [emptyList()]);
     for (const job of queuedJobs)
       if (!isSized(job) && job.folder_path) void this.#measure(job.job_id, joinPath(job.folder_path, 'original.pdf'));
@@ -100,7 +105,13 @@ export class SheetNestThumbMediator extends ScreenMediator {
     const job = this.itemDataMap.get(jobId);
     if (!job) return;
     job.quantity = quantity;
-    window.qk.invoke('sheetdb:updateQuantity', jobId, quantity).catch(logFailure('The quantity was not saved'));
+    this.#unsavedQuantities.set(jobId, quantity);
+    void window.qk
+      .invoke('sheetdb:updateQuantity', jobId, quantity)
+      .catch(logFailure('The quantity was not saved'))
+      .then(() => {
+        if (this.#unsavedQuantities.get(jobId) === quantity) this.#unsavedQuantities.delete(jobId);
+      });
     this.#packSoon();
   }
 
@@ -189,14 +200,11 @@ export class SheetNestThumbMediator extends ScreenMediator {
   async #askToComplete(sheet: number, result: SheetNestingResult): Promise<void> {
     const answer = await askToComplete(sheet, result);
     if (!answer) return;
-    this.#sheets.lock(true); // Two at a time could end in one file.
     try {
-      await this.#complete(sheet, result, answer.openInIllustrator);
+      await this.#sheets.whileProducing(sheet, () => this.#complete(sheet, result, answer.openInIllustrator));
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error);
       tell(error instanceof SheetNotProduced ? reason : t('sheetNest.completeError', { error: reason }));
-    } finally {
-      this.#sheets.lock(false);
     }
   }
 

@@ -2,7 +2,7 @@ import type { RegisterMark } from '../../../../shared/engineCommands.ts';
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import { jobIdOf, type PlacedSheetCopy, type SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
-import { html, type Markup } from '../../../widgets/markup.ts';
+import { build, html, type Markup } from '../../../widgets/markup.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
 import { drawSheet } from './sheetDrawing.ts';
 import { pictureAddress } from './sheetPictures.ts';
@@ -41,13 +41,25 @@ export class SheetResultView {
       drawSheet(element<HTMLCanvasElement>(`sheetPageCanvas_${sheet}`)!, { boxes, width, height, pictureOf, mark });
       buttonOf(sheet)!.addEventListener('click', () => this.#events.doneAsked(sheet, result));
     }
-    this.lock(this.#isLocked);
+    this.#enableButtons(!this.#isLocked);
   }
 
-  /** While a sheet is being produced no other one can be asked for. */
-  lock(on: boolean): void {
-    this.#isLocked = on;
-    for (const button of document.querySelectorAll<HTMLButtonElement>('.sheet-card button')) button.disabled = on;
+  /** While a sheet is being produced no other one can be asked for: two at a time could end in one file. */
+  async whileProducing(sheet: number, produce: () => Promise<void>): Promise<void> {
+    this.#isLocked = true;
+    this.#enableButtons(false);
+    buttonOf(sheet)?.prepend(build(html`<i class="ring"></i>`));
+    try {
+      await produce();
+    } finally {
+      this.#isLocked = false;
+      this.#enableButtons(true);
+      document.querySelector('.sheet-card .ring')?.remove();
+    }
+  }
+
+  #enableButtons(on: boolean): void {
+    for (const button of document.querySelectorAll<HTMLButtonElement>('.sheet-card button')) button.disabled = !on;
   }
 
   removeSheet(sheet: number): void {
