@@ -15,7 +15,7 @@ export async function askToComplete(
     const dialog: Dialog = new Dialog({
       id: 'completeConfirmOverlay',
       title: t('sheetNest.confirmComplete'),
-      body: html`<div class="stack">
+      body: html`<div class="ask">
         <p>${sheetFacts(sheet, result)}</p>
         <strong class="question">${t('sheetNest.confirmComplete')}</strong>
         <label class="check">
