@@ -38,6 +38,7 @@ test.each([
   ['squares down to the lower marks', shapes.strip(37, 37), 200, 0.98],
   ['hearts', shapes.heart(30), 300, 1.1],
   ['letters that reach into each other', shapes.letterT(40), 300, 1.2],
+  ['triangles that make squares in pairs', shapes.triangle(34), 300, 1.6],
   ['small letters', shapes.letterL(22), 300, 0],
   ['strips as long as the sheet', shapes.strip(585, 9), 60, 0.9],
   ['three strips in a row', shapes.strip(180, 12), 100, 0.95],
@@ -55,8 +56,9 @@ test('rows after the first repeat how its copies reach into each other', async (
     const lefts = copies.map(({ x, polygon }) => x + getPolygonBounds(polygon).minX);
     return copies.map(({ rotation }, at) => `${rotation}° at ${(lefts[at]! - lefts[0]!).toFixed(3)}`);
   };
-  expect(row(2)).toEqual(row(1));
-  expect(row(3)).toEqual(row(1));
+  // The first row has less room: it starts and ends beside a register mark.
+  expect(row(2).slice(0, row(1).length)).toEqual(row(1));
+  expect(row(3)).toEqual(row(2));
   expect(new Set(placements[0]!.map(({ rotation }) => rotation))).toEqual(new Set([0, 180]));
 });
 

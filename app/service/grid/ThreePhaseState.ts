@@ -27,8 +27,8 @@ export class ThreePhaseState {
   phase2RowPart1Rotation = 0;
   phase2RowPart2Rotation: number | null = null;
   savedPattern: RowPattern | null = null;
-  /** How the group's first two copies stand best beside each other. */
-  bestPairRotation = { part1: 0, part2: 0 };
+  /** How the group's first two copies stand best beside each other, where that was looked for. */
+  bestPairRotation: { part1: number; part2: number } | null = null;
 
   constructor(
     readonly sheet: RowSheet,

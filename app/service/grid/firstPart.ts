@@ -19,8 +19,6 @@ export function placeFirst(
 ): Place | null {
   const { sheet } = state;
   const [first, second] = paths;
-  const [rotation = 0] = rotationsOf(first!);
-  state.bestPairRotation = { part1: rotation, part2: rotation };
   if (sheet.exclusions.length > 0) {
     return findRow(state, first!, rotationsOf(first!), sheet.binBounds.minY, scanStep);
   }
@@ -32,8 +30,9 @@ export function placeFirst(
       .find(({ width, height }) => x + width <= maxX && y + height <= maxY);
     return fitting ? besideMark(state, { part: fitting, x, y }, logger) : null;
   }
-  state.bestPairRotation = pairRotation(state, first!, second, scanStep, logger) ?? state.bestPairRotation;
-  return besideMark(state, { part: turned(first!, state.bestPairRotation.part1), x, y }, logger);
+  state.bestPairRotation = pairRotation(state, first!, second, scanStep, logger);
+  const rotation = state.bestPairRotation?.part1 ?? rotationsOf(first!)[0]!;
+  return besideMark(state, { part: turned(first!, rotation), x, y }, logger);
 }
 
 function pairRotation(

@@ -49,13 +49,15 @@ function layOutAfterFirstTwo(state: ThreePhaseState, last: boolean): void {
 
 /** Lets one of a row's first two copies find the best place there is for it, no lower than it stands. */
 function settle(state: ThreePhaseState, at: number, last: boolean): Place {
-  const { sheet, groupIndex, currentRowNumber, currentRowParts, currentRowY } = state;
+  const { sheet, groupIndex, currentRowNumber, currentRowParts, currentRowY, bestPairRotation } = state;
   const index = currentRowParts[at]!;
   const now = sheet.placeOf(index);
   const { path } = now.part;
   const { minY } = sheet.binBounds;
   const ignored = last ? currentRowParts.slice(at) : [index];
   const step = fineStep();
+  // A turn that gains a hair's breadth here can cost the pattern half of the sheet.
+  const rotations = currentRowNumber === 1 && bestPairRotation ? [now.part.rotation] : rotationsOf(path);
   const { candidates } = scanNewRowPosition({
     part: path.polygon,
     bin: sheet.bin,
@@ -67,7 +69,7 @@ function settle(state: ThreePhaseState, at: number, last: boolean): Place {
       rowY: groupIndex === 1 && currentRowNumber === 1 ? minY : minY + sheet.padding,
       rowMaxY: now.y,
       startX: now.x,
-      rotations: rotationsOf(path),
+      rotations,
       partIndex: index + 1,
       groupIndex,
       // Rotations alternate; the row's first copy then prefers to stand upright.

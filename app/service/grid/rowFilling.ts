@@ -53,8 +53,8 @@ function turnedForRow(state: ThreePhaseState, path: PlacementPath): TurnedPart {
 }
 
 function secondRotation(state: ThreePhaseState, path: PlacementPath): number {
-  if (state.currentRowNumber === 1) return state.bestPairRotation.part2;
   const rotations = rotationsOf(path);
+  if (state.currentRowNumber === 1) return state.bestPairRotation?.part2 ?? rotations[0]!;
   return rotations.find((rotation) => rotation !== state.phase2RowPart1Rotation) ?? rotations[0]!;
 }
 

@@ -27,6 +27,7 @@ export const shapes = {
   /** The letters L and T, a tenth as wide as the number in every stroke. */
   letterL: (height: number) => outline(height / 10, [0, 0, 3, 0, 3, 7, 7, 7, 7, 10, 0, 10]),
   letterT: (height: number) => outline(height / 10, [0, 0, 8, 0, 8, 3, 5.5, 3, 5.5, 10, 2.5, 10, 2.5, 3, 0, 3]),
+  triangle: (side: number) => outline(side, [0, 0, 1, 0, 0, 1]),
   strip: (length: number, width: number) => outline(1, [0, 0, length, 0, length, width, 0, width]),
 };
 
