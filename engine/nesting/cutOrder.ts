@@ -2,8 +2,9 @@ import { unite } from '../../app/shared/geometry/clipper.ts';
 import { signedArea, toPolygon } from '../../app/shared/geometry/path.ts';
 import { type Bounds, getPolygonBounds, pointToSegmentDistance } from '../../app/shared/geometry/polygon.ts';
 import { perMM } from '../../app/shared/units.ts';
-import { deviationOf, joinCurves, toRing } from '../pdf/curves.ts';
+import { deviationOf, toRing } from '../pdf/curves.ts';
 import type { CutLine } from '../pdf/cutLines.ts';
+import { joinCurves } from '../pdf/joinCurves.ts';
 
 /** One part's lines as a laser should follow them. */
 export interface CutOrder {

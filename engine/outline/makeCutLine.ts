@@ -1,8 +1,9 @@
 import type { CutLineSearch, CutLineSource } from '../../app/shared/engineCommands.ts';
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import { writeWhole } from '../files.ts';
-import { type Curve, joinCurves, toRing } from '../pdf/curves.ts';
+import { type Curve, toRing } from '../pdf/curves.ts';
 import { CutLineFinder } from '../pdf/cutLines.ts';
+import { joinCurves } from '../pdf/joinCurves.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
 import { readSilhouette } from './silhouette.ts';

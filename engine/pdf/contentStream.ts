@@ -34,6 +34,11 @@ export class Operation {
   get operands(): PdfValue[] {
     return parseValues(this.#content, this.start, this.#operandsEnd);
   }
+
+  /** Those of its operands that are numbers. */
+  get numbers(): number[] {
+    return this.operands.filter((value) => typeof value === 'number');
+  }
 }
 
 /** Goes through the operations in order. Broken syntax is passed over, never an error. */

@@ -20,39 +20,7 @@ export function transformed({ start, pieces, closed }: Curve, [a, b, c, d, e, f]
   return { start: move(start), pieces: pieces.map(move), closed };
 }
 
-/** In points: what a plotter would not notice. */
-const SMALL_GAP = 0.3;
-
-/** Some programs draw every side of a shape by itself: what meets is put together. */
-export function joinCurves(curves: readonly Curve[]): Curve[] {
-  const joined = curves.filter((curve) => curve.closed);
-  const open = curves.filter((curve) => !curve.closed && curve.pieces.length);
-  for (let curve = open.pop(); curve; curve = open.pop()) {
-    const longer = extended(curve, open);
-    joined.push(longer.closed ? longer : extended(reversed(longer), open));
-  }
-  return joined;
-}
-
-/** Takes out of `others` what continues the curve at its end. */
-function extended(curve: Curve, others: Curve[]): Curve {
-  const pieces = [...curve.pieces];
-  for (let end = endOf(pieces.at(-1)!); !meet(end, curve.start); end = endOf(pieces.at(-1)!)) {
-    const next = others.findIndex((other) => meet(end, other.start) || meet(end, endOf(other.pieces.at(-1)!)));
-    if (next < 0) break;
-    const [found] = others.splice(next, 1) as [Curve];
-    const { start, pieces: added } = meet(end, found.start) ? found : reversed(found);
-    if (start[0] !== end[0] || start[1] !== end[1]) pieces.push(start);
-    pieces.push(...added);
-  }
-  return { ...curve, pieces, closed: meet(endOf(pieces.at(-1)!), curve.start) };
-}
-
-function meet(one: readonly number[], other: readonly number[]): boolean {
-  return Math.hypot(one[0]! - other[0]!, one[1]! - other[1]!) <= SMALL_GAP;
-}
-
-function reversed({ start, pieces, closed }: Curve): Curve {
+export function reversed({ start, pieces, closed }: Curve): Curve {
   const ends = [start, ...pieces.map(endOf)];
   return {
     start: ends.at(-1)!,

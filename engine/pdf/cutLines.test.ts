@@ -6,6 +6,8 @@ const pdf = new mupdf.PDFDocument();
 const layer = (name: string) => pdf.addObject({ Type: 'OCG', Name: pdf.newString(name) });
 const ink = (name: string) =>
   pdf.addObject([pdf.newName('Separation'), pdf.newName(name), pdf.newName('DeviceGray'), {}]);
+const inks = (...names: string[]) =>
+  pdf.addObject([pdf.newName('DeviceN'), names.map((name) => pdf.newName(name)), pdf.newName('DeviceGray'), {}]);
 const form = pdf.addStream('/Cut CS 1 SCN 0 0 5 5 re S 0 g 1 1 1 1 re f', {
   Type: 'XObject',
   Subtype: 'Form',
@@ -13,7 +15,7 @@ const form = pdf.addStream('/Cut CS 1 SCN 0 0 5 5 re S 0 g 1 1 1 1 re f', {
   Resources: { ColorSpace: { Cut: ink('CutContour') } },
 });
 const resources = {
-  ColorSpace: { Cut: ink('CutContour'), Gold: ink('Gold') },
+  ColorSpace: { Cut: ink('CutContour'), Gold: ink('Gold'), Mix: inks('Cyan', 'CutContour') },
   Properties: { Cut: layer('CutContour'), Art: layer('Art') },
   XObject: { Form: form },
 };
@@ -42,6 +44,12 @@ test.each([
     '/OC /Cut BDC /Span BMC 1 0 0 rg 0 0 9 9 re f (a) Tj EMC /Form Do EMC 1 1 2 2 re f',
     3,
     '/Span BMC 1 0 0 rg EMC 1 1 2 2 re f',
+  ],
+  [
+    'of mixed inks what has some of it',
+    '/Mix cs 1 0 scn 0 0 9 9 re f /Mix CS 0 1 SCN 1 1 m 2 2 l S',
+    1,
+    '/Mix cs 1 0 scn 0 0 9 9 re f /Mix CS 0 1 SCN',
   ],
   ['nothing of other layers and inks', '/OC /Art BDC /Gold CS 0 0 9 9 re S EMC', 0, undefined],
 ])('leaves out %s', (_, content, lines, rest) => {

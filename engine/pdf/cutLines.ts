@@ -1,6 +1,7 @@
 import { applyEdits, type Edit, type Operation, readOperations } from './contentStream.ts';
-import { type Curve, endOf, type Piece, transformed } from './curves.ts';
+import { type Curve, transformed } from './curves.ts';
 import * as mupdf from './mupdf.ts';
+import { PathBuilder } from './PathBuilder.ts';
 import { readContent } from './pageContent.ts';
 import type { PdfValue } from './values.ts';
 
@@ -35,6 +36,8 @@ export const comparable = (name: string) => name.normalize('NFC').trim().toLower
 interface Ink {
   readonly names: readonly string[];
   readonly isCut: boolean;
+  /** The inks that can be mixed here, a cut line's among them. */
+  readonly mixture?: readonly string[];
 }
 
 interface GraphicsState {
@@ -139,10 +142,10 @@ export class CutLineFinder {
           state = saved.pop() ?? state;
           break;
         case 'cm':
-          state = { ...state, matrix: mupdf.Matrix.concat(numbersOf(operation) as mupdf.Matrix, state.matrix) };
+          state = { ...state, matrix: mupdf.Matrix.concat(operation.numbers as mupdf.Matrix, state.matrix) };
           break;
         case 'w':
-          state = { ...state, pen: { ...state.pen, width: numbersOf(operation)[0] ?? 1 } };
+          state = { ...state, pen: { ...state.pen, width: operation.numbers[0] ?? 1 } };
           break;
         case 'd': {
           const [dashes, dashStart] = operation.operands;
@@ -160,6 +163,14 @@ export class CutLineFinder {
           break;
         case 'cs':
           useInk(operation, 'fill');
+          break;
+        case 'SC':
+        case 'SCN':
+          state = { ...state, stroke: this.#mixed(state.stroke, operation) };
+          break;
+        case 'sc':
+        case 'scn':
+          state = { ...state, fill: this.#mixed(state.fill, operation) };
           break;
         case 'G':
         case 'RG':
@@ -274,15 +285,28 @@ export class CutLineFinder {
     const names = name.isString()
       ? [comparable(name.asString())]
       : listOf(layer.get('OCGs')).flatMap((one) => this.#layer(one).names);
-    return { names, isCut: names.some((one) => this.#names.has(one)) };
+    return { names, isCut: this.#isCut(names) };
   }
 
   #ink(space: mupdf.PDFObject): Ink {
     if (!space.isArray()) return PLAIN;
     const kind = space.get(0).toString();
     if (kind !== '/Separation' && kind !== '/DeviceN') return PLAIN;
-    const names = listOf(space.get(1)).flatMap((ink) => (ink.isName() ? comparable(ink.asName()) : []));
-    return { names, isCut: names.some((name) => this.#names.has(name)) };
+    const names = listOf(space.get(1)).map((ink) => (ink.isName() ? comparable(ink.asName()) : ''));
+    const isCut = this.#isCut(names);
+    return { names, isCut, ...(isCut && names.length > 1 && { mixture: names }) };
+  }
+
+  /** Some programs name every ink of the document for each colour, and those that it does without get a 0. */
+  #mixed(ink: Ink, operation: Operation): Ink {
+    if (!ink.mixture) return ink;
+    const amounts = operation.numbers;
+    const names = ink.mixture.filter((_, at) => amounts[at]! > 0);
+    return { ...ink, names, isCut: this.#isCut(names) };
+  }
+
+  #isCut(names: readonly string[]): boolean {
+    return names.some((name) => this.#names.has(name));
   }
 }
 
@@ -303,9 +327,6 @@ function formerNames(properties: PdfValue | undefined): string[] {
     : [];
 }
 
-// ---- Paths ---------------------------------------------------------------------------------------
-
-const numbersOf = (operation: Operation) => onlyNumbers(operation.operands);
 const onlyNumbers = (list: PdfValue | undefined) =>
   Array.isArray(list) ? list.filter((value) => typeof value === 'number') : [];
 const nameOf = (value: PdfValue | undefined) => (typeof value === 'string' ? value.slice(1) : '');
@@ -328,85 +349,4 @@ export function moved({ curve, pen, names }: CutLine, matrix: mupdf.Matrix): Cut
     },
     names,
   };
-}
-
-class PathBuilder {
-  /** Where it begins in the content. */
-  start = -1;
-  /** What is drawn next is cut off at its edge. */
-  clips = false;
-  #curves: Curve[] = [];
-
-  add(operation: Operation): void {
-    switch (operation.operator) {
-      case 'm': {
-        const [x = 0, y = 0] = numbersOf(operation);
-        this.#begin(x, y);
-        break;
-      }
-      case 're': {
-        const [x = 0, y = 0, width = 0, height = 0] = numbersOf(operation);
-        this.#begin(x, y);
-        this.#draw([x + width, y], [x + width, y + height], [x, y + height]);
-        this.close();
-        break;
-      }
-      case 'l':
-      case 'c':
-        this.#draw(numbersOf(operation) as Piece);
-        break;
-      case 'v':
-        this.#draw([...this.#position(), ...(numbersOf(operation) as [number, number, number, number])]);
-        break;
-      case 'y': {
-        const [x1 = 0, y1 = 0, x = 0, y = 0] = numbersOf(operation);
-        this.#draw([x1, y1, x, y, x, y]);
-        break;
-      }
-      case 'h':
-        this.close();
-        break;
-      case 'W':
-      case 'W*':
-        this.clips = true;
-        break;
-      default:
-        return;
-    }
-    if (this.start < 0) this.start = operation.start;
-  }
-
-  close(): void {
-    const curve = this.#curves.at(-1);
-    if (curve) curve.closed = true;
-  }
-
-  /** Areas are closed whether or not their outline is. */
-  finish(isFilled: boolean): Curve[] {
-    const drawn = this.#curves.filter(({ pieces }) => pieces.length);
-    return isFilled ? drawn.map((curve) => ({ ...curve, closed: true })) : drawn;
-  }
-
-  clear(): void {
-    this.#curves = [];
-    this.start = -1;
-    this.clips = false;
-  }
-
-  #begin(x: number, y: number): void {
-    this.#curves.push({ start: [x, y], pieces: [], closed: false });
-  }
-
-  #draw(...pieces: Piece[]): void {
-    const curve = this.#curves.at(-1);
-    // A line after a closed one starts where that one did.
-    if (curve?.closed) this.#begin(...curve.start);
-    this.#curves.at(-1)?.pieces.push(...pieces);
-  }
-
-  #position(): [x: number, y: number] {
-    const curve = this.#curves.at(-1);
-    const last = curve?.closed ? undefined : curve?.pieces.at(-1);
-    return last ? endOf(last) : (curve?.start ?? [0, 0]);
-  }
 }
