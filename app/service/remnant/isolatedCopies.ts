@@ -9,17 +9,12 @@ const ANCHOR_TOL = 2;
 /** A copy that cannot rise by this much rests against something. */
 const RISE = 2;
 
-export interface IsolatedCopy {
-  index: number;
-  /** To the nearest copies in its row; infinite where there is none. */
-  gapLeft: number;
-  gapRight: number;
-}
-
-/** The copies that stand alone in their row, far from both neighbours, with free room around them. */
-export function findIsolatedParts(remnant: Remnant, threshold: number): IsolatedCopy[] {
+/**
+ * The copies that stand alone in their row, further than `threshold` from both neighbours, with free room around them.
+ */
+export function findIsolatedParts(remnant: Remnant, threshold: number): number[] {
   const { placed, logger } = remnant;
-  const isolated: IsolatedCopy[] = [];
+  const isolated: number[] = [];
   for (const [index, copy] of placed.entries()) {
     // All others are measured against the first one.
     if (index === 0) continue;
@@ -34,7 +29,7 @@ export function findIsolatedParts(remnant: Remnant, threshold: number): Isolated
       continue;
     }
     logger.log(`*** ISOLATED: part ${copy.id}, gaps ${gapLeft.toFixed(2)} and ${gapRight.toFixed(2)}`);
-    isolated.push({ index, gapLeft, gapRight });
+    isolated.push(index);
   }
   return isolated;
 }

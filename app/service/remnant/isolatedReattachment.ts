@@ -16,7 +16,7 @@ export function reattachIsolatedParts(remnant: Remnant): number {
   const isolated = findIsolatedParts(remnant, placed[0]!.bounds.width);
   if (isolated.length === 0) logger.log('No isolated parts detected');
   let reattached = 0;
-  for (const { index } of isolated) {
+  for (const index of isolated) {
     const copy = placed[index]!;
     const others = othersThan(placed, index);
     const moved = besideOthers(remnant, copy, others) ?? foundByScan(remnant, copy, others);
