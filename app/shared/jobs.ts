@@ -104,6 +104,8 @@ export interface QueuedPartRow {
   origin: string;
   order: WebOrder | null;
   qty: number;
+  /** Copies that earlier sheets have left over; only where the part has been nested. */
+  remaining?: number;
   verify_status?: Exclude<VerifyStatus, ''>;
   fail_reason?: string;
 }

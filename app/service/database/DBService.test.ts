@@ -118,6 +118,9 @@ describe('nesting history', () => {
     );
     expect(db.respondToGetNestedUuids().sort()).toEqual(['old', 'split', 'whole']);
     expect(db.respondToGetNestedUuids({ among: ['whole', 'partly', 'new'] })).toEqual(['whole']);
+    expect(db.respondToGetRemainingCopies({ among: ['split', 'partly', 'whole', 'old', 'new'] })).toEqual({
+      partly: 2,
+    });
 
     logger.info.mockClear();
     db.respondToSaveNestingRecord({ processId: 'p', sheetNumber: '001', parts: [] });

@@ -9,6 +9,7 @@ import type {
   OrderFacts,
   Payload,
   Responds,
+  SheetRowsQuestion,
 } from '../../shared/mediator/events.ts';
 import { Service } from '../base/Service.ts';
 import { createJobSchema } from './jobSchema.ts';
@@ -39,6 +40,8 @@ export class DBService
       | 'GetNestingData'
       | 'GetImageJobsForRembg'
       | 'GetNestedUuids'
+      | 'GetRemainingCopies'
+      | 'GetSavedSheetRows'
       | 'SaveNestingSheetInfo'
       | 'SaveNestingRecord'
       | 'GetNestingSheetInfoByDate'
@@ -159,6 +162,16 @@ export class DBService
   respondToGetNestedUuids(question?: { among: string[] }): string[] {
     if (!question?.among) return this.#statements.fullyNestedParts.all();
     return this.#statements.fullyNestedAmong.all(JSON.stringify(question.among));
+  }
+
+  respondToGetRemainingCopies({ among }: { among: string[] }): Record<string, number> {
+    const parts = this.#statements.remainingCopies.all(JSON.stringify(among));
+    return Object.fromEntries(parts.map(({ uuid, remaining }) => [uuid, remaining]));
+  }
+
+  respondToGetSavedSheetRows(question: SheetRowsQuestion): Answer<'GetSavedSheetRows'> {
+    const { sheet, parts } = this.#statements.savedSheetRows.get(question)!;
+    return { sheet: sheet === 1, parts: parts === 1 };
   }
 
   respondToSaveNestingSheetInfo(sheet: NestingSheetInfo): void {

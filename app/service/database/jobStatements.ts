@@ -1,6 +1,6 @@
 import type { NestingSheetRow } from '../../shared/channels.ts';
 import type { JobRow } from '../../shared/jobs.ts';
-import type { OrderFacts } from '../../shared/mediator/events.ts';
+import type { OrderFacts, SheetRowsQuestion } from '../../shared/mediator/events.ts';
 import type { Database } from './openDatabase.ts';
 
 /** What registering a job needs; its mark and times are the database's own. */
@@ -21,6 +21,9 @@ const now = "datetime('now','localtime')";
 const fullyNested = (condition: string) => `
   SELECT part_uuid FROM nesting_records ${condition} GROUP BY part_uuid
   HAVING max(requested_count) = 0 OR sum(part_count) >= max(requested_count)`;
+
+const ofSheet = `
+  WHERE process_id = @processId AND sheet_number = @sheetNumber AND created_at >= datetime(@since, 'localtime')`;
 
 /** Every statement of the job database, prepared once. */
 export function prepareJobStatements(db: Database) {
@@ -87,6 +90,14 @@ export function prepareJobStatements(db: Database) {
     fullyNestedAmong: db
       .prepare<[string], string>(fullyNested('WHERE part_uuid IN (SELECT value FROM json_each(?))'))
       .pluck(),
+
+    /** Takes the ids as a JSON list. A part that comes back for its last copies asks for no more than those. */
+    remainingCopies: db.prepare<[string], { uuid: string; remaining: number }>(`
+      SELECT part_uuid AS uuid, max(requested_count) - sum(part_count) AS remaining FROM nesting_records
+      WHERE part_uuid IN (SELECT value FROM json_each(?)) GROUP BY part_uuid HAVING remaining > 0`),
+    savedSheetRows: db.prepare<SheetRowsQuestion, { sheet: 0 | 1; parts: 0 | 1 }>(`
+      SELECT EXISTS (SELECT 1 FROM nesting_sheet_info ${ofSheet}) AS sheet,
+             EXISTS (SELECT 1 FROM nesting_records ${ofSheet}) AS parts`),
 
     addSheet: db.prepare<Omit<NestingSheetRow, 'id' | 'created_at'>>(`
       INSERT INTO nesting_sheet_info (process_id, sheet_number, total_parts, total_groups, duration_ms, output_path,

@@ -63,10 +63,11 @@ async function queuedParts(folder: WorkFolder, bus: ServiceMediator, judge: Judg
       .filter((entry) => entry.isDirectory())
       .map((entry) => entry.name);
     const fullyNested = new Set(await bus.request('DB.GET_NESTED_UUIDS', { among: jobIds }).catch(() => []));
+    const remaining = (await bus.request('GetRemainingCopies', { among: jobIds }).catch(() => null)) ?? {};
     const rows: QueuedPartRow[] = [];
     for (const jobId of jobIds) {
       const row = fullyNested.has(jobId) ? null : await partRow(jobId, join(queued, jobId), bus, judge);
-      if (row) rows.push(row);
+      if (row) rows.push({ ...row, ...(remaining[jobId] && { remaining: remaining[jobId] }) });
     }
     return rows.sort((a, b) => b._createdAt - a._createdAt);
   } catch {

@@ -132,6 +132,10 @@ export interface Requests {
   GetRembgDoneJobIds: () => string[];
   /** Of all parts, or among these; a list of waiting parts must not wait for years of nesting history. */
   GetNestedUuids: (question?: { among: string[] }) => string[];
+  /** By part, the copies that its sheets have left over; only parts that have been nested and have some left. */
+  GetRemainingCopies: (question: { among: string[] }) => Record<string, number>;
+  /** Which rows of a sheet there are since then, an ISO time. */
+  GetSavedSheetRows: (question: SheetRowsQuestion) => { sheet: boolean; parts: boolean };
   GetNestingSheetInfoByDate: (range: { startDate: string; endDate: string }) => NestingSheetRow[];
   GetR2DownloadByFileName: (question: { file_name?: string; fileName?: string }) => OrderFacts | null;
   GetNestingData: () => Pick<JobRow, 'job_id' | 'folder_path' | 'file_name'>[];
@@ -240,6 +244,10 @@ export interface NestingSheetInfo {
   binWidth?: number;
   binHeight?: number;
   productType?: string;
+}
+
+export interface SheetRowsQuestion extends Pick<NestingSheetInfo, 'processId' | 'sheetNumber'> {
+  since: string;
 }
 
 /** The copies of each part that a confirmed sheet holds. */

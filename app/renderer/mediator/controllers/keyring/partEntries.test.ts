@@ -32,6 +32,8 @@ it('begins with the quantity of the order, of the name, or 1, and keeps what the
   expect(entryOf(part(), failed, byName)).toMatchObject({ quantity: 3, failed: false });
   const remaining = { ...typed, quantity: 4, locked: true };
   expect(entryOf(part(), remaining, byName)).toBe(remaining);
+  const nestedBefore = entryOf(part({ origin: 'web', qty: 12, remaining: 5 }), undefined, byName);
+  expect(nestedBefore).toMatchObject({ quantity: 5, locked: true });
 });
 
 it('offers parts in the order of the rows, several copies first and the single ones together', () => {

@@ -8,8 +8,10 @@ export function entryOf(part: QueuedPartRow, known: PartQueueEntry | undefined, 
   if (part.verify_status === 'fail') return { quantity: 0, folderPath, fileName, ready: false, failed: true };
   if (known?.locked) return known;
   const isNew = !known || (known.failed && known.quantity <= 0);
-  const quantity = isNew ? initialQuantity(part, rule) : known.quantity;
-  return { quantity, folderPath, fileName, ready: part.ready !== false, failed: false };
+  const entry = { folderPath, fileName, ready: part.ready !== false, failed: false };
+  // The window forgets its numbers when it closes; asked for anew, copies on earlier sheets would be printed again.
+  if (isNew && part.remaining) return { ...entry, quantity: part.remaining, locked: true };
+  return { ...entry, quantity: isNew ? initialQuantity(part, rule) : known.quantity };
 }
 
 function initialQuantity({ origin, qty, file_name }: QueuedPartRow, rule: QuantityRule): number {
