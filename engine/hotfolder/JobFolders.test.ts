@@ -41,7 +41,7 @@ beforeEach(() => {
   disk.stepsLeft = Number.POSITIVE_INFINITY;
   rmSync(hotFolder, { recursive: true, force: true });
   rmSync(work, { recursive: true, force: true });
-  mkdirSync(hotFolder, { recursive: true });
+  for (const folder of [hotFolder, join(work, 'queued')]) mkdirSync(folder, { recursive: true });
 });
 
 const start = () => new JobFolders(hotFolder, work, ['.pdf']);
@@ -85,6 +85,16 @@ test.each([false, true])('a process killed at any step loses and doubles no file
     expect([...readdirSync(hotFolder), ...readdirSync(join(work, 'staging'))]).toEqual([]);
   }
   expect(steps).toBeGreaterThan(5);
+});
+
+test('takes the order along whatever the name: in letters of several parts, or too long for an order to be there', async () => {
+  const spelled = '스티커.pdf'.normalize('NFD');
+  for (const name of [spelled, `${'x'.repeat(250)}.pdf`]) writeFileSync(join(hotFolder, name), '');
+  writeFileSync(join(hotFolder, `${spelled}.moxtrel.json`), '{"origin":"web"}');
+  const folders = start();
+  for (const name of readdirSync(hotFolder).filter((name) => name.endsWith('.pdf'))) await folders.take(name);
+  expect(readdirSync(hotFolder)).toEqual([]);
+  expect(jobs()).toHaveLength(2);
 });
 
 test('a file of no use here is set aside under a name of its own', async () => {

@@ -5,6 +5,8 @@ import type { JobTicket, WatcherJobEvent } from '../../app/shared/jobs.ts';
 import { finishMove, moveFile } from './moveFile.ts';
 import { makeTicket, SIDECAR_ENDING } from './ticket.ts';
 
+type Part = 'staging' | 'queued' | 'bins';
+
 export type Intake = { job: WatcherJobEvent['payload'] } | { refused: string };
 
 /**
@@ -20,7 +22,6 @@ export class JobFolders {
     this.#hotFolder = hotFolder;
     this.#work = workFolder;
     this.#extensions = new Set(extensions);
-    for (const name of ['staging', 'queued', 'bins']) mkdirSync(join(workFolder, name), { recursive: true });
   }
 
   /** Moves a file out of the hot folder: into a job folder, or to `bins` when it is of no use here. */
@@ -43,7 +44,7 @@ export class JobFolders {
 
   /** Brings to an end what was begun, by a process that was killed or with a drive that went away. */
   finishBegun(): Intake[] {
-    return readdirSync(join(this.#work, 'staging')).flatMap((id) => {
+    return this.#list('staging').flatMap((id) => {
       const folder = join(this.#work, 'staging', id);
       try {
         if (originalIn(folder)) return this.#finish(id);
@@ -57,7 +58,7 @@ export class JobFolders {
 
   /** Queued jobs that the application may never have heard of: whatever it does with a part leaves a trace. */
   untouched(): Intake[] {
-    return readdirSync(join(this.#work, 'queued')).flatMap((id) => {
+    return this.#list('queued').flatMap((id) => {
       try {
         return existsSync(join(this.#work, 'queued', id, 'derived')) ? [] : this.#describe(id);
       } catch {
@@ -70,16 +71,42 @@ export class JobFolders {
     const folder = join(this.#work, 'staging', id);
     finishMove(folder);
     const { original_name: name } = readTicket(folder);
-    if (!existsSync(join(this.#hotFolder, name))) {
-      rmSync(join(this.#hotFolder, name + SIDECAR_ENDING), { force: true });
-    }
+    this.#removeSidecar(name);
     if (this.#extensions.has(extensionOf(name))) {
-      renameSync(folder, join(this.#work, 'queued', id));
+      renameSync(folder, join(this.#folder('queued'), id));
       return this.#describe(id);
     }
-    renameSync(join(folder, originalIn(folder)!), freePath(join(this.#work, 'bins'), name));
+    renameSync(join(folder, originalIn(folder)!), freePath(this.#folder('bins'), name));
     rmSync(folder, { recursive: true, force: true });
     return { refused: name };
+  }
+
+  /** The next file of the same name must not take it for its own. */
+  #removeSidecar(name: string): void {
+    for (const spelling of new Set([name, name.normalize('NFD')])) {
+      const path = join(this.#hotFolder, spelling);
+      if (existsSync(path)) continue; // That file has come since, and its sidecar with it.
+      try {
+        rmSync(path + SIDECAR_ENDING, { force: true });
+      } catch {
+        // Locked, or the name would be too long for there to be one. The job must not wait for that.
+      }
+    }
+  }
+
+  #list(part: Part): string[] {
+    try {
+      return readdirSync(this.#folder(part));
+    } catch {
+      return []; // The disk is full or away. The next time it may work.
+    }
+  }
+
+  /** Made anew when somebody has removed it. */
+  #folder(part: Part): string {
+    const path = join(this.#work, part);
+    mkdirSync(path, { recursive: true });
+    return path;
   }
 
   #describe(id: string): Intake {
