@@ -176,9 +176,22 @@ it('gives sheets that are accepted at the same moment numbers of their own', asy
   );
 });
 
+it('delivers a sheet once that is accepted twice', async () => {
+  const job = finishedJob();
+  await Promise.all([job, job].map((accepted) => service.respondToNestingCompleteConfirmed(accepted)));
+  await vi.waitFor(() => expect(heard('NestingConfirmed')).toHaveLength(1));
+  expect((await traces(job)).delivered).toHaveLength(1);
+  expect(heard('NestingError')).toEqual([]);
+});
+
 describe('without a delivered PDF nothing is recorded and nothing deleted', () => {
   it.each<[string, Record<string, string>, (job: NestingConfirmation) => void]>([
     ['the PDF was never made', {}, () => {}],
+    [
+      'the PDF came after its time',
+      { 'nested.pdf': 'unfinished', 'nested.failed': 'cat.pdf: broken' },
+      (job) => Object.assign(job, { pdfResult: null }),
+    ],
     ['the output folder cannot be made', { 'nested.pdf': 'print' }, () => write(output, 'a file')],
     [
       'a copy fails',

@@ -3,22 +3,24 @@ import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../../shared/errors.ts';
 import { t } from '../../shared/i18n/i18n.ts';
-import type { Responds } from '../../shared/mediator/events.ts';
+import type { Answer, Responds } from '../../shared/mediator/events.ts';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
 import { replaceFile } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { countParts, describeParts } from './confirmedParts.ts';
-import { readLayerRecord } from './finishJob.ts';
+import { FailureToTell } from './FailureToTell.ts';
 import { queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
-import { type SavedRows, savedRows } from './savedSheets.ts';
 import { claimDelivery, deliver, type SheetDelivery, withdraw } from './sheetDelivery.ts';
+import { readLayerRecord } from './sheetPdfs.ts';
 
 /** Lies in the job's folder from the moment the sheet has its number until the folder goes. */
 const NOTE = 'confirmation.json';
 /** How long the engine may take to let go of the sheet's files. */
 const LET_GO_MS = 500;
+
+type SavedRows = Answer<'GetSavedSheetRows'>;
 
 interface Confirmed {
   confirmation: NestingConfirmation;
@@ -37,6 +39,9 @@ export class NestingComplete
   extends Service
   implements Responds<'NestingCompleteConfirmed' | 'NestingStickerCompleteConfirmed'>
 {
+  /** Jobs whose sheets lie in the output folder. */
+  readonly #delivered = new Set<string>();
+
   override async start(): Promise<void> {
     for (const workFolder of [workFolderPath('hotfolder'), workFolderPath('hotfolderSticker')]) {
       const runs = await readdir(join(workFolder, 'processing', 'nesting')).catch(() => []); // No job ever ran.
@@ -50,12 +55,18 @@ export class NestingComplete
     try {
       const run = runFolderPath(workFolder, processId);
       await withRunFolder(run, async () => {
+        if (this.#delivered.has(jobId)) {
+          log.warn(`${jobId}: accepted once more, and delivered already`);
+          return;
+        }
         const confirmed = await this.#deliver(confirmation, workFolder, run);
+        if (jobId) this.#delivered.add(jobId);
         await this.#settle(confirmed, workFolder, run, { sheet: false, parts: false });
       });
     } catch (error) {
       log.error(`${jobId}: the sheet was not delivered: ${messageOf(error)}`);
-      const userMessage = t('nesting.deliveryFailed', { error: messageOf(error) });
+      const reason = error instanceof FailureToTell ? error.userMessage : messageOf(error);
+      const userMessage = t('nesting.deliveryFailed', { error: reason });
       this.mediator.notification('NestingError', { jobId, error: messageOf(error), userMessage });
     }
   }
@@ -151,7 +162,13 @@ export class NestingComplete
       if (note === null) return;
       const confirmed = JSON.parse(note) as Confirmed;
       log.log(`Finishing the confirmation of ${processId}`);
-      const saved = savedRows(processId, basename(confirmed.delivery.folder), confirmed.since);
+      const sheetNumber = basename(confirmed.delivery.folder);
+      const saved = await this.mediator.request('GetSavedSheetRows', {
+        processId,
+        sheetNumber,
+        since: confirmed.since,
+      });
+      if (!saved) throw new Error('The job database does not answer');
       if (!saved.sheet) await this.#copy(confirmed.delivery, run);
       await this.#settle(confirmed, workFolder, run, saved);
     } catch (error) {

@@ -154,7 +154,8 @@ export class NestingService
     const result = await finishJob(
       { ...job, startedAt, workFolder, spotColorOption },
       sheet,
-      loadOutputSettings,
+      // As they are now: the user may have changed them while the sheet was placed.
+      await loadOutputSettings(),
       this.#thumbnail,
       log,
     );

@@ -1,27 +1,12 @@
-import { existsSync } from 'node:fs';
-import { mkdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf } from '../../shared/errors.ts';
-import { t } from '../../shared/i18n/i18n.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import type { GroupedItems } from '../../shared/nest/groupedItems.ts';
-import type { NestingResult, OffsetEntry, QkOutput } from '../../shared/nest/nestingResult.ts';
-import { replaceFile } from '../base/files.ts';
+import type { NestingResult } from '../../shared/nest/nestingResult.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
-import { PRODUCTION_PDF_NAME } from '../sticker/stickerProduction.ts';
-import { FailureToTell } from './FailureToTell.ts';
-import { isSticker } from './jobSettings.ts';
 import type { NestThumbnail } from './NestThumbnail.ts';
-import { CUT_PDF_NAME, CUT_PREVIEW_NAME, outputPdfNames, resolveOutputTarget } from './outputNames.ts';
 import type { PlacedSheet } from './placeSheet.ts';
 import { calculateOffsets } from './rotationOffsets.ts';
-import {
-  addSpotColor,
-  createNestedPdf,
-  createProductionPdf,
-  type OutputSettings,
-  type SheetOrder,
-} from './sheetFiles.ts';
+import type { OutputSettings, SheetOrder } from './sheetFiles.ts';
+import { makeSheetPdfs } from './sheetPdfs.ts';
 
 export interface FinishedJob extends Omit<SheetOrder, 'output'> {
   jobId: string;
@@ -32,25 +17,18 @@ export interface FinishedJob extends Omit<SheetOrder, 'output'> {
   output: SheetOrder['output'] | null;
 }
 
-interface SheetPdfs {
-  made: boolean;
-  spotColor: boolean;
-  size: number;
-  thumbnail: string | null;
-  qkOutput: QkOutput | null;
-}
-
 /** Has the PDFs of a placed sheet made, and answers what the window shows of them. */
 export async function finishJob(
   job: FinishedJob,
   sheet: PlacedSheet,
-  loadSettings: () => Promise<OutputSettings>,
+  settings: OutputSettings,
   thumbnail: NestThumbnail,
   logger: ServiceLogger,
 ): Promise<NestingResult> {
   const { jobId, groupedItems, output, nestOptions, productType, workFolder } = job;
   const offsets = await calculateOffsets(sheet.groupResults, groupedItems, logger);
-  const pdfs = output && (await makePdfs({ ...job, output }, sheet, offsets, await loadSettings(), thumbnail, logger));
+  const pdfs =
+    output && (await makeSheetPdfs({ ...job, output }, sheet.finalSvg, offsets, settings, thumbnail, logger));
   const requestedQuantities: Record<string, number> = {};
   for (const { uuid, quantity } of Object.values(groupedItems).flat()) {
     if (uuid) requestedQuantities[uuid] = (requestedQuantities[uuid] ?? 0) + quantity;
@@ -78,103 +56,4 @@ export async function finishJob(
     nestingYield: sheet.nestingYield,
     qkOutput: pdfs?.qkOutput ?? null,
   };
-}
-
-async function makePdfs(
-  order: SheetOrder,
-  { finalSvg }: PlacedSheet,
-  offsets: OffsetEntry[],
-  settings: OutputSettings,
-  thumbnail: NestThumbnail,
-  logger: ServiceLogger,
-): Promise<SheetPdfs> {
-  const { folder, uuid } = order.output;
-  const pdf = join(folder, 'nested.pdf');
-  const forSticker = isSticker(order.productType);
-  const isCutApart = !forSticker && settings.keyring?.cutMode === 'qk';
-  await mkdir(folder, { recursive: true });
-  if (finalSvg !== null) await replaceFile(join(folder, `${uuid}_final.svg`), finalSvg);
-
-  try {
-    await createNestedPdf(order, offsets, settings, logger);
-  } catch (error) {
-    if (error instanceof FailureToTell) throw error;
-    logger.error(`creating_nest_pdf failed: ${messageOf(error)}`);
-    return { made: false, spotColor: false, size: 0, thumbnail: null, qkOutput: null };
-  }
-
-  let spotColor = false;
-  if (order.spotColorOption.enabled && !isCutApart) {
-    spotColor = await addSpotColor(pdf, order).then(
-      () => true,
-      (error) => {
-        logger.error(`add_spot_color failed: ${messageOf(error)}`);
-        return false;
-      },
-    );
-  }
-  if (forSticker) {
-    const { ok, error = '' } = await createProductionPdf(folder, settings.sticker, logger);
-    if (!ok) throw new FailureToTell(error, t('stickerProduction.failed', { error }));
-  }
-
-  // A large sheet takes long to draw: the window shows the result first and the picture when it comes.
-  const thumbnailPath = join(folder, `nested_thumb_${Date.now()}.png`);
-  thumbnail.draw(pdf, thumbnailPath).then(
-    () => logger.log(`nested PDF thumbnail generated: ${thumbnailPath}`),
-    (error) => logger.error(`nested PDF thumbnail failed: ${messageOf(error)}`),
-  );
-  const size = await sizeOf(forSticker ? join(folder, PRODUCTION_PDF_NAME) : pdf);
-  const qkOutput = isCutApart ? await announceOutput(order, size ?? 0, logger) : null;
-  return { made: true, spotColor, size: size ?? 0, thumbnail: thumbnailPath, qkOutput };
-}
-
-/** The names that the confirmation will give the print and the cut PDF. */
-async function announceOutput(
-  { workFolder, output: { folder } }: SheetOrder,
-  printSize: number,
-  logger: ServiceLogger,
-): Promise<QkOutput | null> {
-  try {
-    const cutSize = await sizeOf(join(folder, CUT_PDF_NAME));
-    if (cutSize === null) return null;
-    const target = await resolveOutputTarget(outputBase(workFolder));
-    const { print, cut } = outputPdfNames({ ...target, prefix: 'k', hasCutPdf: true });
-    const preview = join(folder, CUT_PREVIEW_NAME);
-    return {
-      printName: print,
-      cutName: cut!,
-      printSize,
-      cutSize,
-      cutPreviewPath: existsSync(preview) ? preview : null,
-      outputHint: { dateKey: target.dateKey, seq: target.seqNum },
-      warnings: (await readLayerRecord(folder)).cut_pdf_warnings,
-    };
-  } catch (error) {
-    logger.warn(`The names of the output are not known yet: ${messageOf(error)}`);
-    return null;
-  }
-}
-
-/** Where confirmed sheets go. */
-export function outputBase(workFolder: string): string {
-  return config.nestingOutputPath || join(workFolder, 'output');
-}
-
-/** What the engine says about the PDFs of a finished cut; empty lists when it says nothing. */
-export async function readLayerRecord(
-  folder: string,
-): Promise<{ layers: unknown[]; cut_pdf_warnings: QkOutput['warnings'] }> {
-  const record = await readFile(join(folder, 'nested.layers.json'), 'utf8')
-    .then(JSON.parse)
-    .catch(() => null);
-  const listIn = (member: string) => (Array.isArray(record?.[member]) ? record[member] : []);
-  return { layers: listIn('layers'), cut_pdf_warnings: listIn('cut_pdf_warnings') };
-}
-
-async function sizeOf(path: string): Promise<number | null> {
-  return stat(path).then(
-    ({ size }) => size,
-    () => null,
-  );
 }

@@ -17,6 +17,7 @@ import { userProfileDir } from '../icc/outputProfiles.ts';
 import { sampleProfile } from '../icc/sampleProfile.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { startNestingRoad } from './nestingStage.ts';
+import { readPdfFailure } from './pdfFailure.ts';
 
 const { userDataDir } = runtime();
 const dropFolder = join(userDataDir, 'drop');
@@ -138,7 +139,9 @@ it('leaves every part in the queue when the PDF could not be made', async () => 
   rmSync(join(items[0]!.folderPath, 'original.pdf'));
   const result = await road.nest(items);
   expect(result).toMatchObject({ totalParts: 2, pdfResult: null, nestedPdfSize: 0, nestedThumbPath: null });
-  await expect(road.confirm(result)).rejects.toThrow('missing');
+  // What the user will read names the part.
+  expect(await readPdfFailure(dirname(result.nestedPdfPath!))).toContain('house.pdf: ENOENT');
+  await expect(road.confirm(result)).rejects.toThrow('The sheet has no PDF');
   expect(readdirSync(join(workFolder, 'queued')).sort()).toEqual(['corner', 'house']);
   expect(recordedCopies(result.processId)).toEqual([]);
 }, 60_000);

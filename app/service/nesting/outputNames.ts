@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { config } from '../../shared/mediator/Config.ts';
 import type { OutputHint } from '../../shared/nest/nestingResult.ts';
 
 /** Every confirmed sheet gets a numbered folder of its own: `<output>/2026/02/12/003/k_260212_003.pdf`. */
@@ -20,6 +21,11 @@ export interface OutputTarget {
   seqNum: number;
   /** With three digits at least. */
   seqStr: string;
+}
+
+/** Where confirmed sheets go. */
+export function outputBase(workFolder: string): string {
+  return config.nestingOutputPath || join(workFolder, 'output');
 }
 
 /** `k` for keyrings, `s` for stickers. */

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
-import { copyFile, rename, rm } from 'node:fs/promises';
+import { copyFile, open, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
 import { PRODUCTION_PDF_NAME } from '../sticker/stickerProduction.ts';
-import { outputBase } from './finishJob.ts';
+import { FailureToTell } from './FailureToTell.ts';
 import { isSticker } from './jobSettings.ts';
-import { CUT_PDF_NAME, claimOutputFolder, outputPdfNames } from './outputNames.ts';
+import { CUT_PDF_NAME, claimOutputFolder, outputBase, outputPdfNames } from './outputNames.ts';
+import { readPdfFailure } from './pdfFailure.ts';
 
 /** Which files of a job go where in the output folder. */
 export interface SheetDelivery {
@@ -17,10 +18,13 @@ export interface SheetDelivery {
 
 /** Takes the next number of the day for a sheet. */
 export async function claimDelivery(
-  { nestedPdfPath, productType = '', outputHint = null }: NestingConfirmation,
+  { nestedPdfPath, pdfResult, productType = '', outputHint = null }: NestingConfirmation,
   workFolder: string,
 ): Promise<SheetDelivery> {
-  if (!nestedPdfPath || !existsSync(nestedPdfPath)) throw new Error(`${nestedPdfPath || 'nested.pdf'}: missing`);
+  // A run that went past its limit may still have left a PDF, but not a finished one.
+  if (!nestedPdfPath || pdfResult === null || !existsSync(nestedPdfPath)) {
+    throw new FailureToTell('The sheet has no PDF', await readPdfFailure(dirname(nestedPdfPath ?? '')));
+  }
   const beside = (name: string) => join(dirname(nestedPdfPath), name);
   const hasCutPdf = existsSync(beside(CUT_PDF_NAME));
   const { folder, ...target } = await claimOutputFolder(outputBase(workFolder), outputHint);
@@ -38,7 +42,18 @@ export async function deliver({ print, cut }: SheetDelivery): Promise<void> {
   for (const { from, to } of cut ? [cut, print] : [print]) {
     if (existsSync(to)) continue; // Delivered before the application was ended.
     await copyFile(from, `${to}.part`);
+    await writeToDisk(`${to}.part`);
     await rename(`${to}.part`, to);
+  }
+}
+
+/** The parts leave the queue next: after a power cut there must be the sheet, or the parts. */
+async function writeToDisk(path: string): Promise<void> {
+  const file = await open(path, 'r+');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
   }
 }
 
