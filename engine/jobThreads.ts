@@ -9,6 +9,9 @@ type Answer<Result> = Outcome<Result> & { broken?: boolean };
 
 const IDLE_BEFORE_END = 10_000;
 
+/** One file must not keep all others waiting: what takes so long has gone astray. */
+const LONGEST_JOB = 120_000;
+
 /**
  * Threads that do the jobs of one request side by side, up to one for each core. They wait a while for the next
  * request and then end, which frees their memory.
@@ -67,7 +70,10 @@ function ask<Job, Result>(thread: Worker, job: Job): Promise<Answer<Result>> {
   return new Promise((resolve) => {
     const onError = (error: Error) => finish({ error: messageOf(error), broken: true });
     const onExit = () => finish({ error: 'The thread of this job ended unexpectedly', broken: true });
+    const onLimit = () => finish({ error: 'The file takes too long', broken: true });
+    const limit = setTimeout(onLimit, LONGEST_JOB);
     const finish = (answer: Answer<Result>) => {
+      clearTimeout(limit);
       thread.off('message', finish);
       thread.off('error', onError);
       thread.off('exit', onExit);
