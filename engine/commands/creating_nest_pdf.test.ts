@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -193,13 +193,14 @@ test('a finished cut has a print PDF without cut lines, and a cut PDF with nothi
   expect(path.match(/M/g)).toHaveLength(2);
 });
 
-test.each([
-  ['a part that is gone', { part: 'triangle' }, {}],
-  ['a name that leads elsewhere', {}, { process_id: '../job' }],
-])('nothing is written for %s', async (_, { part }: { part?: string }, more) => {
+test.each<[string, (pdf: string) => void, Partial<NestPdf>]>([
+  ['a part that is gone', (pdf) => rmSync(pdf), {}],
+  ['a part whose file lost its end', (pdf) => truncateSync(pdf, readFileSync(pdf).indexOf('endstream')), {}],
+  ['a name that leads elsewhere', () => {}, { process_id: '../job' }],
+])('nothing is written for %s', async (_, spoil, more) => {
   queueTriangle();
   const { folder, ...payload } = nestParts(work, { width: 50, height: 50, copies: [{ part: 'triangle', x: 9, y: 9 }] });
-  if (part) rmSync(join(work, 'queued', part, 'original.pdf'));
+  spoil(join(work, 'queued/triangle/original.pdf'));
   await expect(run({ type: 'creating_nest_pdf', ...payload, ...more }, () => undefined)).rejects.toThrow();
   expect(readdirSync(folder)).toEqual(['job_final.svg']);
 });

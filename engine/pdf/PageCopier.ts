@@ -2,7 +2,7 @@ import { latin1 } from './bytes.ts';
 import { type CutLine, CutLineFinder } from './cutLines.ts';
 import type { Drawing } from './drawing.ts';
 import * as mupdf from './mupdf.ts';
-import { ObjectCopier } from './ObjectCopier.ts';
+import { ObjectCopier, refuseWhatWasCutShort } from './ObjectCopier.ts';
 import type { PdfWriter } from './PdfWriter.ts';
 import { readContent } from './pageContent.ts';
 import type { SheetLayers } from './SheetLayers.ts';
@@ -86,6 +86,7 @@ export class PageCopier {
     const [left, top, right, bottom] = bounds;
     const toView = page.getTransform(); // Its y axis points down.
     const object = page.getObject();
+    if (object.get('Contents').isNull()) refuseWhatWasCutShort(this.#source);
     const { lines = [], rest } = this.#cutLines?.readPage(page) ?? {};
     const dictionary: PdfDictionary = {
       Type: '/XObject',
