@@ -20,6 +20,11 @@ export interface JobTicket {
   resizedPdf?: string;
 }
 
+/** Images get their cut line in another way, and web orders for whole sticker sheets need none. */
+export function isCutFromPdf({ source_type, origin, order }: Partial<JobTicket>): boolean {
+  return source_type !== 'image' && !(origin === 'web' && order?.nest_unit === 'sheet');
+}
+
 /** Facts of a web order that the part lists show. */
 export interface WebOrder {
   order_code?: string;

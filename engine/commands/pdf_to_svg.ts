@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { CutLineSource } from '../../app/shared/engineCommands.ts';
-import { isCutFromPdf, jobsWithoutOutline } from '../hotfolder/queuedJobs.ts';
+import { jobsWithoutOutline, takesCutLineFromPdf } from '../hotfolder/queuedJobs.ts';
 import { JobThreads } from '../jobThreads.ts';
 import { type CutLineFault, type CutLineJob, makeCutLine } from '../outline/makeCutLine.ts';
 import { mupdfWasm } from '../pdf/mupdfWasm.ts';
@@ -20,7 +20,7 @@ export const run: Command<'pdf_to_svg'> = async (payload, send) => {
   }
   const fail = (jobId: string, error: CutLineFault) => send({ job_id: jobId, ok: false, error });
   const jobs: (CutLineJob & { jobId: string })[] = [];
-  for (const job of jobsWithoutOutline(payload.hotfolder_dir).filter(isCutFromPdf)) {
+  for (const job of jobsWithoutOutline(payload.hotfolder_dir).filter(takesCutLineFromPdf)) {
     if (existsSync(job.pdf)) jobs.push({ jobId: job.id, pdfPath: job.pdf, outputPath: job.cutLine, search: payload });
     else fail(job.id, 'ERR_PDF_NOT_FOUND');
   }

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { JobTicket } from '../../app/shared/jobs.ts';
+import { isCutFromPdf } from '../../app/shared/jobs.ts';
 
 /** A job folder of a work folder, with the files that preparing the part makes. */
 export interface QueuedJob {
@@ -30,13 +30,11 @@ export function queuedJob(workFolder: string, id: string): QueuedJob {
   };
 }
 
-/** Images get their cut line in another way, and whole sticker sheets need none. */
-export function isCutFromPdf(job: QueuedJob): boolean {
+/** Whether its cut line comes out of its PDF; as long as there is no record, whether there is a PDF. */
+export function takesCutLineFromPdf({ pdf }: QueuedJob): boolean {
   try {
-    const ticket: Partial<JobTicket> = JSON.parse(readFileSync(join(job.pdf, '..', 'ticket.json'), 'utf8'));
-    const isSheet = ticket.origin === 'web' && ticket.order?.nest_unit === 'sheet';
-    return ticket.source_type !== 'image' && !isSheet;
+    return isCutFromPdf(JSON.parse(readFileSync(join(pdf, '..', 'ticket.json'), 'utf8')));
   } catch {
-    return existsSync(job.pdf);
+    return existsSync(pdf);
   }
 }

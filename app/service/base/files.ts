@@ -1,6 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { access, rename, rm, writeFile } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
+
+export function fileExists(path: string): Promise<boolean> {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
+}
 
 /** Replaces a file whole: a reader sees the old content or the new, never a part, and a failure leaves the old. */
 export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {

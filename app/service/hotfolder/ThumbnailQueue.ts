@@ -3,10 +3,10 @@ import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.t
 import { messageOf } from '../../shared/errors.ts';
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
+import { fileExists } from '../base/files.ts';
 import type { Service } from '../base/Service.ts';
 import { getDaemon, RequestExpired } from '../engine/pythonDaemon.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
-import { fileExists } from '../startInit/queuedParts.ts';
 import { type Thumbnail, ThumbnailVerdicts } from './ThumbnailVerdicts.ts';
 
 const BATCH_SIZE = 10;

@@ -2,9 +2,8 @@ import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import { t } from '../../shared/i18n/i18n.ts';
-import { replaceFile } from '../base/files.ts';
+import { fileExists, replaceFile } from '../base/files.ts';
 import type { Service } from '../base/Service.ts';
-import { fileExists } from '../startInit/queuedParts.ts';
 
 export interface Thumbnail {
   jobId: string;

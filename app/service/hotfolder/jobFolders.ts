@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JobTicket, WatcherJobEvent } from '../../shared/jobs.ts';
-import { fileExists } from '../startInit/queuedParts.ts';
+import { fileExists } from '../base/files.ts';
 
 /** The files of one part that waits in a work folder. What lies in `derived` is made from the original. */
 export function jobFiles(workPath: string, jobId: string) {

@@ -1,5 +1,5 @@
+import { fileExists } from '../base/files.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
-import { fileExists } from '../startInit/queuedParts.ts';
 import { takesCutLineFromPdf } from '../svg/cutLineMarks.ts';
 import { jobFiles, queuedJobIds } from './jobFolders.ts';
 

@@ -1,14 +1,14 @@
-import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { QueuedPartRow } from '../../shared/jobs.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
+import { fileExists } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { queuedJobIds } from '../hotfolder/jobFolders.ts';
 import { makeWorkFolder, type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
 import { removeLeftoverRuns } from './leftoverRuns.ts';
 import { type ListRequest, MergedRefresh } from './MergedRefresh.ts';
-import { fileExists, keyringParts, stickerParts } from './queuedParts.ts';
+import { keyringParts, stickerParts } from './queuedParts.ts';
 
 /** Requests for a list that follow one another within this time get one answer. */
 const QUEUED_LIST_COALESCE_MS = 200;
@@ -114,11 +114,6 @@ export class StartInitService
 }
 
 async function jobFolders(folder: WorkFolder): Promise<string[]> {
-  try {
-    const entries = await readdir(join(workFolderPath(folder), 'queued'), { withFileTypes: true });
-    const names = entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
-    return names.sort((a, b) => a.localeCompare(b, undefined, { numeric: true, sensitivity: 'base' }));
-  } catch {
-    return []; // No hot folder was ever set.
-  }
+  const names = await queuedJobIds(workFolderPath(folder));
+  return names.sort((a, b) => a.localeCompare(b, undefined, { numeric: true, sensitivity: 'base' }));
 }

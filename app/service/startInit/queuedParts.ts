@@ -1,7 +1,8 @@
-import { access, readdir, readFile, stat } from 'node:fs/promises';
-import { join } from 'node:path';
-import type { JobRow, JobTicket, QueuedPartRow } from '../../shared/jobs.ts';
+import { readFile, stat } from 'node:fs/promises';
+import type { JobRow, QueuedPartRow } from '../../shared/jobs.ts';
+import { fileExists } from '../base/files.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
+import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';
 import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
 
 type Mark = Pick<QueuedPartRow, 'verify_status' | 'fail_reason'>;
@@ -58,15 +59,13 @@ const failed = (fail_reason: string): Mark => ({ verify_status: 'fail', fail_rea
 /** A failure on the way gives the empty list. */
 async function queuedParts(folder: WorkFolder, bus: ServiceMediator, judge: Judge): Promise<QueuedPartRow[]> {
   try {
-    const queued = join(workFolderPath(folder), 'queued');
-    const jobIds = (await readdir(queued, { withFileTypes: true }))
-      .filter((entry) => entry.isDirectory())
-      .map((entry) => entry.name);
+    const workPath = workFolderPath(folder);
+    const jobIds = await queuedJobIds(workPath);
     const fullyNested = new Set(await bus.request('DB.GET_NESTED_UUIDS', { among: jobIds }).catch(() => []));
     const remaining = (await bus.request('GetRemainingCopies', { among: jobIds }).catch(() => null)) ?? {};
     const rows: QueuedPartRow[] = [];
     for (const jobId of jobIds) {
-      const row = fullyNested.has(jobId) ? null : await partRow(jobId, join(queued, jobId), bus, judge);
+      const row = fullyNested.has(jobId) ? null : await partRow(jobId, workPath, bus, judge);
       if (row) rows.push({ ...row, ...(remaining[jobId] && { remaining: remaining[jobId] }) });
     }
     return rows.sort((a, b) => b._createdAt - a._createdAt);
@@ -77,37 +76,32 @@ async function queuedParts(folder: WorkFolder, bus: ServiceMediator, judge: Judg
 
 async function partRow(
   jobId: string,
-  folder: string,
+  workPath: string,
   bus: ServiceMediator,
   judge: Judge,
 ): Promise<QueuedPartRow | null> {
-  const ticket = await readTicket(folder);
+  const files = jobFiles(workPath, jobId);
+  const ticket = await readTicket(files.ticket);
   if (!ticket) return null; // The watcher has not finished this folder.
 
   const job = await bus.request('DB.GET_JOB_DATA', { job_id: jobId });
-  const thumbs = join(folder, 'derived', 'thumbs');
-  const paths = {
-    original: join(folder, 'original.pdf'),
-    svg: join(folder, 'derived', 'svg', `${jobId}.svg`),
-    svg_flattened: join(folder, 'derived', 'svg', `${jobId}_flattened.svg`),
-    thumb: join(thumbs, `${jobId}.png`),
-  };
+  const paths = { original: files.original, svg: files.svg, svg_flattened: files.flattened, thumb: files.thumb };
   const [original, svg, svg_flattened, thumb] = await Promise.all([
     fileExists(paths.original),
     fileExists(paths.svg),
     fileExists(paths.svg_flattened),
     fileExists(paths.thumb),
   ]);
-  const thumbFailure = thumb ? null : await readMarker(join(thumbs, `${jobId}.failed`));
+  const thumbFailure = thumb ? null : await readMarker(files.thumbFailure);
   const judgement = judge({ job, has: { original, svg, svg_flattened, thumb }, thumbFailure });
   if (!judgement) return null;
 
   return {
     job_id: jobId,
     file_name: job?.file_name || ticket.original_name,
-    folder_path: folder,
+    folder_path: files.folder,
     paths,
-    _createdAt: await creationTime(folder),
+    _createdAt: await creationTime(files.folder),
     origin: ticket.origin || 'local',
     order: ticket.order ?? null,
     qty: Number(ticket.qty) || 1,
@@ -123,14 +117,6 @@ function creationTime(folder: string): Promise<number> {
   );
 }
 
-async function readTicket(folder: string): Promise<JobTicket | null> {
-  try {
-    return JSON.parse(await readFile(join(folder, 'ticket.json'), 'utf8'));
-  } catch {
-    return null;
-  }
-}
-
 /** The reason in a failure marker: the empty text when it cannot be read, null when there is no marker. */
 async function readMarker(file: string): Promise<string | null> {
   try {
@@ -138,11 +124,4 @@ async function readMarker(file: string): Promise<string | null> {
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? null : '';
   }
-}
-
-export function fileExists(path: string): Promise<boolean> {
-  return access(path).then(
-    () => true,
-    () => false,
-  );
 }

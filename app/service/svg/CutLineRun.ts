@@ -2,13 +2,13 @@ import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.t
 import { messageOf } from '../../shared/errors.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import { config } from '../../shared/mediator/Config.ts';
+import { fileExists } from '../base/files.ts';
 import type { ServiceContext } from '../base/Service.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
 import { cutLineLayerNames } from '../settings/nestingOptions.ts';
-import { fileExists } from '../startInit/queuedParts.ts';
 import { isMarkedBad, markOfSuccess, NO_CUT_LINE, takesCutLineFromPdf } from './cutLineMarks.ts';
 
 export interface WaitingParts {

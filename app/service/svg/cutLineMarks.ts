@@ -1,7 +1,7 @@
 import type { CutLineSource } from '../../shared/engineCommands.ts';
-import type { JobRow, JobTicket } from '../../shared/jobs.ts';
+import { isCutFromPdf, type JobRow } from '../../shared/jobs.ts';
+import { fileExists } from '../base/files.ts';
 import { jobFiles, readTicket } from '../hotfolder/jobFolders.ts';
-import { fileExists } from '../startInit/queuedParts.ts';
 
 type Mark = Pick<JobRow, 'verify_status' | 'options_json'>;
 
@@ -29,15 +29,9 @@ function isCutLineFailure({ verify_status, options_json }: Mark): boolean {
   return verify_status === 'fail' && (reason.startsWith('ERR_') || OLDER_REASONS.includes(reason));
 }
 
-/**
- * Whether a sticker's cut line comes out of its PDF. Images get theirs from the image, at the same time, and web
- * orders for whole sheets have none.
- */
+/** Whether a sticker's cut line comes out of its PDF; as long as there is no record, whether there is a PDF. */
 export async function takesCutLineFromPdf(workPath: string, jobId: string): Promise<boolean> {
   const files = jobFiles(workPath, jobId);
   const ticket = await readTicket(files.ticket);
-  return ticket ? !isImage(ticket) && !isWholeSheet(ticket) : fileExists(files.original);
+  return ticket ? isCutFromPdf(ticket) : fileExists(files.original);
 }
-
-const isImage = ({ source_type }: JobTicket) => source_type === 'image';
-const isWholeSheet = ({ origin, order }: JobTicket) => origin === 'web' && order?.nest_unit === 'sheet';
