@@ -3,6 +3,7 @@ import { getPolygonBounds } from '../../shared/geometry/polygon.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import { perMM } from '../../shared/units.ts';
+import { outlinesOf } from '../nesting/placedParts.ts';
 import type { GapFill, PlacedPart, PlacementJob, PolygonInstance } from '../nesting/records.ts';
 import { remainingItemsAfterGapFill } from '../nesting/UnplacedParts.ts';
 import { fitsBox } from './gaps.ts';
@@ -20,15 +21,18 @@ export async function gapFillPlacement(job: PlacementJob, items: readonly NestIt
   const waiting = (await loadPolygons(job, items)).sort((a, b) => boxArea(a) - boxArea(b));
   if (waiting.length === 0) return null;
   const limits = scanLimits(job);
-  const options = { padding: scanGap(), exclusions: job.placedPartsExclusions };
+  // Two pockets can meet at a point: what stands in one must keep its gap from what comes into the next.
+  const exclusions = [...job.placedPartsExclusions];
   const polygons: PlacedPart[] = [];
   fillRegions(extractInternalGaps(job, boxArea(waiting[0]!)), limits, (pocket) => {
     const room = getPolygonBounds(pocket);
     const candidates = waiting.filter(({ polygon }) => fitsBox(getPolygonBounds(polygon), room));
     if (candidates.length === 0) return null;
     try {
+      const options = { padding: scanGap(), exclusions };
       const placed = placePartsWithGridScan(job, candidates.slice(0, limits.partsInRegion), pocket, options);
       for (const { uuid } of placed) takeOut(waiting, uuid);
+      exclusions.push(...outlinesOf(placed));
       polygons.push(...placed);
       return placed.length;
     } catch (error) {
