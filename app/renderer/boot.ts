@@ -1,5 +1,5 @@
 import type { SettingsRecords } from '../shared/settingsRecords.ts';
-import { changeLanguage, initRendererI18n, systemLanguage, translateStaticDOM } from './i18nRenderer.ts';
+import { changeLanguage, initRendererI18n, translateStaticDOM } from './i18nRenderer.ts';
 
 void start();
 keepStrayDropsOut();
@@ -20,8 +20,7 @@ async function start(): Promise<void> {
 async function savedLanguage(): Promise<string> {
   try {
     const record = (await window.qk.invoke('settings:load', 'language')) as SettingsRecords['language'] | null;
-    // A first start shows the language that the side menu is about to choose.
-    return record?.lang || systemLanguage();
+    return record?.lang || 'ko'; // After a first start the side menu chooses the system's language.
   } catch {
     return 'ko'; // The window must open all the same; the choice can be made again at the foot of the side bar.
   }

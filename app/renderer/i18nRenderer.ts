@@ -36,8 +36,8 @@ export function systemLanguage(): string {
 export function translateStaticDOM(): void {
   for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]')) {
     const text = t(element.dataset['i18n'] ?? '');
-    const attribute = element.dataset['i18nAttr'];
-    if (attribute) element.setAttribute(attribute, text);
-    else element.textContent = text;
+    const attributes = element.dataset['i18nAttr'];
+    if (!attributes) element.textContent = text;
+    else for (const attribute of attributes.split(' ')) element.setAttribute(attribute, text);
   }
 }

@@ -126,7 +126,7 @@ document.addEventListener('keydown', (event) => {
 });
 
 function markupOf({ id, title, body, buttons, small, plain }: DialogParts): Markup {
-  const close = html`<button type="button" class="icon-btn sign ic-close" data-close title="${t('common.close')}">×</button>`;
+  const close = html`<button type="button" class="icon-btn sign ic-close" data-close title="${t('common.close')}" aria-label="${t('common.close')}">×</button>`;
   return html`
     <div class="cover" id="${id}">
       <div class="window ${small && 'small'}" role="dialog" aria-modal="true" aria-label="${title}">

@@ -1,5 +1,4 @@
 import { t } from '../i18nRenderer.ts';
-import { build, html } from './markup.ts';
 import { coverPage } from './pageCover.ts';
 
 export interface SpinnerParts {
@@ -35,7 +34,7 @@ export class Spinner {
     const started = Date.now();
     const write = () => {
       const seconds = Math.floor((Date.now() - started) / 1000);
-      writeText(`${t(textKey)} ${seconds}${t('nest.seconds')}`, this.#parts.dot);
+      writeText(t(textKey), this.#parts.dot, `${seconds}${t('nest.seconds')}`);
     };
     clearInterval(this.#ticker);
     this.#ticker = setInterval(write, 1000);
@@ -77,9 +76,15 @@ function overlay(): HTMLElement | null {
   return document.getElementById('nestingSpinnerOverlay');
 }
 
-function writeText(text: string, dot: keyof typeof DOT_COLOURS): void {
+function writeText(text: string, dot: keyof typeof DOT_COLOURS, time = ''): void {
   const line = overlay()?.querySelector<HTMLElement>('.nesting-spinner-text');
   if (!line) return;
   delete line.dataset['i18n']; // From here on the spinner says what stands there.
-  line.replaceChildren(build(html`<span class="mark" style="color: ${DOT_COLOURS[dot]}">●</span>`), ` ${text}`);
+  // A screen reader reads out what changes, but must not count the seconds aloud.
+  if (line.childElementCount === 0)
+    line.innerHTML = '<span class="mark">●</span> <span></span> <span aria-hidden="true"></span>';
+  const [mark, said, counted] = line.children as HTMLCollectionOf<HTMLElement>;
+  mark!.style.color = DOT_COLOURS[dot];
+  if (said!.textContent !== text) said!.textContent = text;
+  counted!.textContent = time;
 }

@@ -1,5 +1,5 @@
 import { Dialog } from './Dialog.ts';
-import { html } from './markup.ts';
+import { html, type Markup } from './markup.ts';
 
 export interface Question {
   /** One question under an id at a time: a new one takes the place of the one still open. */
@@ -12,15 +12,24 @@ export interface Question {
   readonly noId?: string;
   /** Yes destroys something. */
   readonly danger?: boolean;
+  /** What the question is about, in a line above it. */
+  readonly facts?: Markup;
+  /** A choice that goes with yes, below the question. */
+  readonly choice?: Markup;
 }
 
 /** Asks in a small window. Escape and a click beside the window mean no. */
-export function confirm({ id, message, yes, no, yesId, noId, danger }: Question): Promise<boolean> {
-  return new Promise((resolve) => {
+export async function confirm(question: Question): Promise<boolean> {
+  return (await ask(question)) !== null;
+}
+
+/** Answers null for no, and for yes the window as the user left it: it is gone from the page, but its choice can be read. */
+export function ask({ id, message, yes, no, yesId, noId, danger, facts, choice }: Question) {
+  return new Promise<HTMLElement | null>((resolve) => {
     const dialog = new Dialog({
       id,
       title: message,
-      body: html`<strong class="question">${message}</strong>`,
+      body: html`<div class="ask">${facts && html`<p>${facts}</p>`}<strong class="question">${message}</strong>${choice}</div>`,
       buttons: html`
         <button type="button" class="btn" data-close id="${noId ?? `${id}No`}">${no}</button>
         <button type="button" class="btn ${danger ? 'danger' : 'primary'}" data-yes id="${yesId ?? `${id}Yes`}">${yes}</button>`,
@@ -30,11 +39,11 @@ export function confirm({ id, message, yes, no, yesId, noId, danger }: Question)
       closesOutside: true,
       onClose: () => {
         dialog.remove();
-        resolve(false);
+        resolve(null);
       },
     });
     dialog.element.querySelector('[data-yes]')!.addEventListener('click', () => {
-      resolve(true); // The first answer counts, whatever closing says afterwards.
+      resolve(dialog.element); // The first answer counts, whatever closing says afterwards.
       dialog.close();
     });
     dialog.open();

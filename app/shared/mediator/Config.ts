@@ -66,7 +66,7 @@ export class Config {
   /** What the window shows; the main process leaves these as they are. */
   currentProductType = '';
   menuType = '';
-  currentNestSubtab?: 'irregular' | 'sheet';
+  currentNestSubtab?: 'irregular' | 'sheet' | 'jig';
   currentStickerSubtab?: 'diecut' | 'sheet';
 
   readonly nestOptions = defaultNestOptions();

@@ -86,6 +86,7 @@ export interface Notifications {
   MenuChangedToKeyring: undefined;
   MenuChangedToSticker: undefined;
   MenuChangedToPreprocess: undefined;
+  MenuChangedToAdmin: undefined;
   HotfolderSettingsSaved: { key: SettingsKey } | undefined;
   ThumbnailClicked: { pdfPath: string; originalName: string };
   StartSheetNesting: undefined;

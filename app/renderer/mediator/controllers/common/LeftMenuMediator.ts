@@ -1,6 +1,7 @@
 import { config } from '../../../../shared/mediator/Config.ts';
 import type { SettingsRecords } from '../../../../shared/settingsRecords.ts';
 import { systemLanguage, t } from '../../../i18nRenderer.ts';
+import { elementIfThere } from '../../../widgets/element.ts';
 import type { Controllers } from '../../AppMediator.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { HotfolderGuide } from './HotfolderGuide.ts';
@@ -56,7 +57,7 @@ export class LeftMenuMediator extends ScreenMediator {
     this.#showLaterScreen(!this.screens.customerIntakeMediator);
     this.hotfolderGuide.init();
     this.#bindCollapsing();
-    element('settingsBtn')?.addEventListener('click', () => settingsOf(this.activeMenu(), this.screens)?.open());
+    elementIfThere('settingsBtn')?.addEventListener('click', () => settingsOf(this.activeMenu(), this.screens)?.open());
     for (const item of menuItems()) item.addEventListener('click', () => this.#choose(item));
     void this.#bindLanguageSelect();
   }
@@ -66,12 +67,12 @@ export class LeftMenuMediator extends ScreenMediator {
   }
 
   syncPageTitle(): void {
-    const [title, text] = [element('pageTitle'), activeItem()?.querySelector('.menu-text')];
+    const [title, text] = [elementIfThere('pageTitle'), activeItem()?.querySelector('.menu-text')];
     if (title && text) title.textContent = text.textContent;
   }
 
   syncSettingsButton(): void {
-    const [button, menu] = [element('settingsBtn'), DRAWN_MENUS[this.activeMenu()]];
+    const [button, menu] = [elementIfThere('settingsBtn'), DRAWN_MENUS[this.activeMenu()]];
     if (button && menu) button.textContent = t(menu.settingsText);
   }
 
@@ -97,7 +98,10 @@ export class LeftMenuMediator extends ScreenMediator {
     if (current === 'customer-intake') customerIntakeMediator?.leave();
     if (current === 'impose') imposeMediator?.leave();
 
-    for (const other of menuItems()) other.classList.toggle('active', other === item);
+    for (const other of menuItems()) {
+      other.classList.toggle('active', other === item);
+      other.ariaCurrent = other === item ? 'page' : null;
+    }
     this.syncPageTitle();
     const drawn = DRAWN_MENUS[menu];
     if (drawn) this.#drawScreen(menu, drawn);
@@ -126,7 +130,7 @@ export class LeftMenuMediator extends ScreenMediator {
       return;
     }
 
-    element('startNesting')?.classList.toggle('hidden', category === 'preprocess');
+    elementIfThere('startNesting')?.classList.toggle('hidden', category === 'preprocess');
     this.screens.keyringNestMediator.showSettingsButton();
     this.syncSettingsButton();
     page.renderNestLayout();
@@ -156,12 +160,12 @@ export class LeftMenuMediator extends ScreenMediator {
 
   /** For menu items whose screens this version does not have yet: it says so, and shows no buttons that do nothing. */
   #showLaterScreen(on: boolean): void {
-    element('laterScreen')?.classList.toggle('show', on);
+    elementIfThere('laterScreen')?.classList.toggle('show', on);
     if (on) this.screens.mainTopMenuMediator.showScreenButtons();
   }
 
   #bindCollapsing(): void {
-    const [sidebar, button] = [element('sidebar'), element('toggleSidebar')];
+    const [sidebar, button] = [elementIfThere('sidebar'), elementIfThere('toggleSidebar')];
     if (!sidebar || !button) return;
     button.addEventListener('click', () => {
       button.textContent = sidebar.classList.toggle('collapsed') ? '▶' : '◀';
@@ -174,7 +178,7 @@ export class LeftMenuMediator extends ScreenMediator {
   }
 
   async #bindLanguageSelect(): Promise<void> {
-    const select = element<HTMLSelectElement>('sidebarLangSelect');
+    const select = elementIfThere<HTMLSelectElement>('sidebarLangSelect');
     if (!select) return;
     const switchTo = (language: string) =>
       window.qk
@@ -192,9 +196,15 @@ export class LeftMenuMediator extends ScreenMediator {
 }
 
 function settingsOf(menu: string, screens: Controllers): { open(): unknown } | undefined {
-  if (menu === 'sticker-diecut' || menu === 'sticker-sheet') return screens.stickerSettingsMediator;
-  if (menu === 'preprocess') return screens.preprocessSettingsMediator;
-  return menu === 'keyring-sheet' ? screens.sheetNestSettingsMediator : screens.settingsMediator;
+  const category = DRAWN_MENUS[menu]?.category;
+  if (category === 'sticker') return screens.stickerSettingsMediator;
+  if (category === 'preprocess') return screens.preprocessSettingsMediator;
+  const nesting = {
+    irregular: screens.settingsMediator,
+    sheet: screens.sheetNestSettingsMediator,
+    jig: screens.jigPlacementSettingsMediator,
+  };
+  return nesting[(category && config.currentNestSubtab) || 'irregular'];
 }
 
 /** A page that another view covers stays as it is, but neither shows through nor takes the focus. */
@@ -213,8 +223,4 @@ function activeItem(): HTMLElement | null {
 
 function itemOf(menu: string): HTMLElement | undefined {
   return menuItems().find((item) => item.dataset['menu'] === menu);
-}
-
-function element<E extends HTMLElement = HTMLElement>(id: string): E | null {
-  return document.getElementById(id) as E | null;
 }

@@ -2,6 +2,7 @@ import type { PushChannels, UserRecord } from '../../../../shared/channels.ts';
 import { config } from '../../../../shared/mediator/Config.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { t } from '../../../i18nRenderer.ts';
+import { elementIfThere } from '../../../widgets/element.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { AccountMenu } from './AccountMenu.ts';
 import { notifyLoginResult, showLoginToast } from './loginToast.ts';
@@ -25,8 +26,8 @@ export class MainTopMenuMediator extends ScreenMediator {
       address: () => displayAddress(this.currentUser),
       onLogout: () => void this.#logOut(),
     });
-    element('illuStatus')?.addEventListener('click', () => this.tellApplication('ILLUSTRATOR.CONNECT', {}));
-    element('moxtrelStatus')?.addEventListener('click', () => {
+    elementIfThere('illuStatus')?.addEventListener('click', () => this.tellApplication('ILLUSTRATOR.CONNECT', {}));
+    elementIfThere('moxtrelStatus')?.addEventListener('click', () => {
       if (this.moxtrelConnected) this.#account?.toggle();
       else void this.#logIn();
     });
@@ -34,9 +35,9 @@ export class MainTopMenuMediator extends ScreenMediator {
       this._setMoxtrelConnected(user);
       if (sessionSaved === false) showLoginToast('account.sessionSaveFailed');
     });
-    // The link may have changed before the window listened.
+    // The link may have changed before the window listened: all that show it hear of it now.
     window.qk.invoke('illustrator:getStatus').then(
-      (status) => this.respondToIllustratorStatusChanged(status),
+      (status) => this.notification('IllustratorStatusChanged', status),
       (error: unknown) => console.warn('[Header] The state of the Illustrator link is not known:', error),
     );
   }
@@ -95,9 +96,13 @@ export class MainTopMenuMediator extends ScreenMediator {
     this.#showNestingButtons(false);
   }
 
+  respondToMenuChangedToAdmin(): void {
+    this.showScreenButtons();
+  }
+
   /** Shows these buttons of the header and hides the others; the server light always stays. */
   showScreenButtons(...shown: ScreenButton[]): void {
-    for (const id of SCREEN_BUTTONS) element(id)?.classList.toggle('hidden', !shown.includes(id));
+    for (const id of SCREEN_BUTTONS) elementIfThere(id)?.classList.toggle('hidden', !shown.includes(id));
   }
 
   #showNestingButtons(hasStart: boolean): void {
@@ -132,7 +137,7 @@ function displayAddress(user: UserRecord | null | undefined): string | null {
 }
 
 function showLight(id: string, connected: boolean, { text, title }: { text: string; title: string }): void {
-  const light = element(id);
+  const light = elementIfThere(id);
   if (!light) return;
   light.classList.toggle('connected', connected);
   light.classList.toggle('disconnected', !connected);
@@ -141,8 +146,4 @@ function showLight(id: string, connected: boolean, { text, title }: { text: stri
   label.textContent = text;
   // From here on the state decides about both texts, not the page's keys.
   for (const element of [light, label]) delete element.dataset['i18n'];
-}
-
-function element(id: string): HTMLElement | null {
-  return document.getElementById(id);
 }

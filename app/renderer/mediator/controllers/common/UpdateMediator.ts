@@ -57,7 +57,7 @@ export class UpdateMediator extends ScreenMediator {
       html`<button type="button" class="btn sm ${!disabled && 'primary'}" id="updateActionBtn">${button}</button>`,
     );
     const close = build(
-      html`<button type="button" class="icon-btn sm sign ic-close" id="updateCloseBtn" title="${t('common.close')}">×</button>`,
+      html`<button type="button" class="icon-btn sm sign ic-close" id="updateCloseBtn" title="${t('common.close')}" aria-label="${t('common.close')}">×</button>`,
     );
     action.disabled = disabled;
     action.addEventListener('click', () => {

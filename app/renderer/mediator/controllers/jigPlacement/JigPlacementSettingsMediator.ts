@@ -4,7 +4,7 @@ import { pathField, row } from '../../../widgets/form.ts';
 import { type FieldIds, fillFields, readFields } from '../../../widgets/formValues.ts';
 import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
-import { ScreenMediator } from '../../ScreenMediator.ts';
+import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
 import { letFolderBeChosen, loadRecord, saveRecord } from '../common/settingsWindow.ts';
 
 const FIELD_IDS: FieldIds<{ hotFolderPath: string; outputPath: string }> = {
@@ -13,14 +13,12 @@ const FIELD_IDS: FieldIds<{ hotFolderPath: string; outputPath: string }> = {
 };
 
 /** The folders of jig placement. */
-export class JigPlacementSettingsMediator extends ScreenMediator {
-  #dialog!: Dialog;
-
-  override init(): void {
+export class JigPlacementSettingsMediator extends SettingsWindowMediator {
+  protected override build(): Dialog {
     const browse = t('jigSettings.browsePath');
     const path = (id: string, button: string, label: string, placeholder: string) =>
       row(t(label), pathField(id, { id: button, label: browse }, t(placeholder)), id);
-    this.#dialog = new Dialog({
+    const dialog = new Dialog({
       id: 'jigSettingsModal',
       title: t('jigSettings.title'),
       body: html`<div class="form">
@@ -34,26 +32,10 @@ export class JigPlacementSettingsMediator extends ScreenMediator {
     document.getElementById('jstgSave')!.addEventListener('click', () => void this._save());
     letFolderBeChosen('jstgBrowseHotfolder', FIELD_IDS.hotFolderPath);
     letFolderBeChosen('jstgBrowseOutput', FIELD_IDS.outputPath);
-    void this._loadSettings();
+    return dialog;
   }
 
-  open(): void {
-    void this._loadSettings();
-    this.#dialog.open();
-  }
-
-  close(): void {
-    this.#dialog.close();
-  }
-
-  _recreateModal(): void {
-    const wasOpen = this.#dialog.isOpen;
-    this.#dialog.remove();
-    this.init();
-    if (wasOpen) this.#dialog.open();
-  }
-
-  async _loadSettings(): Promise<void> {
+  override async _loadSettings(): Promise<void> {
     try {
       const hotFolderPath = (await loadRecord('hotfolder-jig'))?.hotFolderPath;
       const outputPath = (await loadRecord('jig_placement_options'))?.['outputPath'] as string | undefined;

@@ -1,6 +1,6 @@
 import { t } from '../../../i18nRenderer.ts';
 import { html } from '../../../widgets/markup.ts';
-import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
+import { bindWorkspaceTabs, workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { headerCount } from '../keyring/partListPage.ts';
 
@@ -19,10 +19,7 @@ export class JigPlacementThumbMediator extends ScreenMediator {
         <div class="list" id="jigThumbsList"><p class="hint">${t('thumb.jigPathHint')}</p></div>
       </section>
       <section id="jigWorkspace">
-        <div class="workspace-tabs">
-          <button type="button" class="workspace-tab active" data-tab="pdfPreview">${t('thumb.pdfPreview')}</button>
-          <button type="button" class="workspace-tab" data-tab="nestingInfo">${t('thumb.nestingInfo')}</button>
-        </div>
+        ${workspaceTabs(['pdfPreview', 'thumb.pdfPreview'], ['nestingInfo', 'thumb.nestingInfo'])}
         <div class="workspace-tab-content active" data-tab="pdfPreview"><div class="stage">${t('nestTab.jig')}</div></div>
         <div class="workspace-tab-content" data-tab="nestingInfo"></div>
       </section>`.text;

@@ -1,13 +1,14 @@
 import type { HotFolderSetting, NestingOptionsRecord, Rgb } from '../../../../shared/settingsRecords.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { Dialog } from '../../../widgets/Dialog.ts';
+import { element } from '../../../widgets/element.ts';
 import { fillFields, readFields } from '../../../widgets/formValues.ts';
 import { html } from '../../../widgets/markup.ts';
 import { showMessage } from '../../../widgets/message.ts';
 import { showToast } from '../../../widgets/toast.ts';
-import { ScreenMediator } from '../../ScreenMediator.ts';
 import { OutputProfileWidget } from '../common/OutputProfileWidget.ts';
 import { NO_PROFILE } from '../common/profileChoice.ts';
+import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
 import { letFolderBeChosen, loadRecord, saveRecord, startWatcher } from '../common/settingsWindow.ts';
 import { cutProblem, isSameColour, readCutOptions } from './cutOptions.ts';
 import { showDependentFields } from './dependentFields.ts';
@@ -29,9 +30,8 @@ const CUT_RGB_PRESETS: Readonly<Record<string, Rgb>> = {
   green: { r: 0, g: 255, b: 0 },
 };
 
-/** Everything that stands in the page while the window exists; a change of language builds all of it anew. */
-interface SettingsWindow {
-  readonly dialog: Dialog;
+/** What the window is made of besides its fields; a change of language builds all of it anew. */
+interface WindowParts {
   readonly sizes: SizeChoice;
   readonly profile: OutputProfileWidget;
   readonly cutlineNames: NameListEditor;
@@ -39,47 +39,30 @@ interface SettingsWindow {
 }
 
 /** The settings of free-form nesting: folders, sheet, marks, cut lines, layers, and quantities in file names. */
-export class SettingsMediator extends ScreenMediator {
-  #window!: SettingsWindow;
+export class SettingsMediator extends SettingsWindowMediator {
+  #parts!: WindowParts;
   /** The options as they were read last: some of their fields are only carried on. */
   #loaded: NestingOptionsRecord | null = null;
   /** Counts the reads: an earlier one that answers late fills nothing in. */
   #latestLoad = 0;
 
   override init(): void {
-    this.#window = this.#build();
-    this.#show(null, null);
-    void this._loadSettings();
-    void this.#window.profile.refresh(false);
+    super.init();
+    void this.#parts.profile.refresh(false);
   }
 
-  /** The window is there at once, with the last values; the saved ones follow. */
-  open(): void {
-    void this._loadSettings();
-    void this.#window.profile.onOpen();
-    this.#window.dialog.open();
+  override open(): void {
+    super.open();
+    void this.#parts.profile.onOpen();
   }
 
-  close(): void {
-    this.#window.dialog.close();
-  }
-
-  _recreateModal(): void {
-    const { dialog, sizes } = this.#window;
-    const wasOpen = dialog.isOpen;
-    dialog.remove();
-    sizes.remove();
-    this.init();
-    if (wasOpen) this.open();
-  }
-
-  async _loadSettings(): Promise<void> {
+  override async _loadSettings(): Promise<void> {
     this.#latestLoad += 1;
     const load = this.#latestLoad;
     try {
       const hotFolder = await loadRecord('hotfolder');
       const options = await loadRecord('nesting_options');
-      await this.#window.sizes.addStoredSizes();
+      await this.#parts.sizes.addStoredSizes();
       if (load !== this.#latestLoad) return;
       this.#loaded = options;
       this.#show(hotFolder, options);
@@ -92,7 +75,7 @@ export class SettingsMediator extends ScreenMediator {
   async _save(): Promise<void> {
     const form = readFields(FIELD_IDS);
     if (!this.#isComplete(form)) return;
-    const { profile, cutlineNames, outputLayers } = this.#window;
+    const { profile, cutlineNames, outputLayers } = this.#parts;
     const options = nestingRecordOf(
       form,
       { cutlineNames: cutlineNames.rows.map(({ name }) => name), layers: outputLayers.rows },
@@ -117,7 +100,7 @@ export class SettingsMediator extends ScreenMediator {
     this.tellApplication('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
   }
 
-  #build(): SettingsWindow {
+  protected override build(): Dialog {
     const profile = new OutputProfileWidget({
       product: 'keyring',
       idPrefix: 'stgIcc',
@@ -144,8 +127,7 @@ export class SettingsMediator extends ScreenMediator {
     element('stgSave').addEventListener('click', () => void this._save());
     letFolderBeChosen('stgBrowseHotfolder', 'stgHotfolder');
     letFolderBeChosen('stgBrowseOutput', 'stgOutputPath');
-    return {
-      dialog,
+    this.#parts = {
       profile,
       sizes: new SizeChoice(() => notify(t('settings.invalidSize'), 'error')),
       cutlineNames: new NameListEditor(element('stgCutlineList'), {
@@ -154,10 +136,12 @@ export class SettingsMediator extends ScreenMediator {
       }),
       outputLayers: new NameListEditor(element('stgOutputLayerList')),
     };
+    this.#show(null, null);
+    return dialog;
   }
 
   #show(hotFolder: HotFolderSetting | null, options: NestingOptionsRecord | null): void {
-    const { sizes, profile, cutlineNames, outputLayers } = this.#window;
+    const { sizes, profile, cutlineNames, outputLayers } = this.#parts;
     const form = formOf(hotFolder, options);
     fillFields(FIELD_IDS, form);
     sizes.select(form.width ?? '', form.height ?? '');
@@ -170,17 +154,17 @@ export class SettingsMediator extends ScreenMediator {
 
   /** Tells the user what keeps the form from being saved, at the field where it can be mended. */
   #isComplete(form: NestingForm): boolean {
-    const { dialog, profile } = this.#window;
+    const { profile } = this.#parts;
     const missing = (['hotFolderPath', 'outputPath'] as const).find((name) => !form[name].trim());
     if (missing) {
       notify(t('settings.hotfolderAndOutputRequired'), 'error');
-      dialog.showTab('basic');
+      this.dialog.showTab('basic');
       element(FIELD_IDS[missing]).focus();
       return false;
     }
     const problem = cutProblem(readCutOptions(form));
     if (problem) {
-      dialog.showTab('cutline');
+      this.dialog.showTab('cutline');
       element(FIELD_IDS[problem.field]).focus();
       showAlert(t(problem.text));
       return false;
@@ -206,8 +190,4 @@ function notify(message: string, kind: 'success' | 'error' = 'success'): void {
 function showAlert(text: string): void {
   const [title, button] = [t('settings.title'), t('settings.confirm')];
   showMessage({ id: 'stgAlertPopup', title, text, button, layer: '--z-alert' });
-}
-
-function element<E extends HTMLElement = HTMLElement>(id: string): E {
-  return document.getElementById(id) as E;
 }

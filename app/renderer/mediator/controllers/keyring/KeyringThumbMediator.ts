@@ -5,6 +5,7 @@ import { type GroupedItems, groupItems, type NestItem } from '../../../../shared
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { confirm } from '../../../widgets/confirm.ts';
+import { element, elementIfThere } from '../../../widgets/element.ts';
 import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
@@ -44,7 +45,9 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     if (!content) return;
     addNestLayoutStyles();
     content.innerHTML = partListPage().text;
+    this.#view = undefined;
     if (config.currentNestSubtab === 'sheet') this.#handOverToSheets();
+    else if (config.currentNestSubtab === 'jig') this.screens.jigPlacementThumbMediator.renderNestLayout();
     else this.#bindPage();
   }
 
@@ -68,7 +71,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   // ---- The list ------------------------------------------------------------------------------
 
   async respondToReceiveQueuedList(list: QueuedList): Promise<void> {
-    if (!element('nestThumbsList')) return; // Another screen is shown.
+    if (!elementIfThere('nestThumbsList')) return; // Another screen is shown.
     this.#latestList += 1;
     const received = this.#latestList;
     this.#drop.listReceived(list);
@@ -99,7 +102,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   #drawList(parts: readonly QueuedPartRow[], rule: QuantityRule): void {
-    const count = element('nestThumbsCount');
+    const count = elementIfThere('nestThumbsCount');
     if (!this.#view || !count) return;
     const rows = parts.map((part) => {
       const entry = entryOf(part, this.itemDataMap.get(part.job_id), rule);
@@ -147,7 +150,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     });
     if (!isConfirmed) return;
     for (const uuid of uuids) await this.#deletePart(uuid);
-    const selectAll = element<HTMLInputElement>('keyringSelectAll');
+    const selectAll = elementIfThere<HTMLInputElement>('keyringSelectAll');
     if (selectAll) selectAll.checked = false;
     this.#askForList();
   }
@@ -165,23 +168,23 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   // ---- The page ------------------------------------------------------------------------------
 
   #bindPage(): void {
-    const list = element('nestThumbsList')!;
+    const list = element('nestThumbsList');
     const view = new PartListView(list, {
       quantityChanged: (uuid, quantity) => this.#changeQuantity(uuid, quantity),
       opened: (uuid) => this.#openPart(uuid),
       deleteAsked: (uuid) => void this.#deleteParts([uuid]),
       moved: (uuids) => sortEntries(this.itemDataMap, uuids),
-      left: () => element('keyringSelectAll')?.focus(),
+      left: () => elementIfThere('keyringSelectAll')?.focus(),
     });
     this.#view = view;
-    element('keyringSelectAll')!.addEventListener('change', ({ target }) =>
+    element('keyringSelectAll').addEventListener('change', ({ target }) =>
       view.tickAll((target as HTMLInputElement).checked),
     );
-    element('keyringImportFiles')!.addEventListener('click', () => {
+    element('keyringImportFiles').addEventListener('click', () => {
       window.logFeatureUsage('load');
       void this.#importFiles();
     });
-    element('keyringDeleteSelected')!.addEventListener('click', () => {
+    element('keyringDeleteSelected').addEventListener('click', () => {
       const { ticked } = view;
       if (ticked.length === 0) return;
       window.logFeatureUsage('delete', { item_count: ticked.length });
@@ -199,9 +202,12 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   #handOverToSheets(): void {
-    this.#view = undefined;
     this.screens.sheetNestThumbMediator.renderNestLayout();
-    const [title, start, settings] = [element('pageTitle'), element('startNesting'), element('settingsBtn')];
+    const [title, start, settings] = [
+      elementIfThere('pageTitle'),
+      elementIfThere('startNesting'),
+      elementIfThere('settingsBtn'),
+    ];
     if (title) title.textContent = t('header.pageTitle.sheetNesting') || '판재 네스팅';
     start?.classList.add('hidden');
     if (settings) settings.textContent = t('header.settingsSheet');
@@ -264,8 +270,4 @@ async function loadQuantityRule(): Promise<QuantityRule> {
     console.warn('[Part list] The quantity rule could not be read:', error);
     return quantityRuleOf(null);
   }
-}
-
-function element<E extends HTMLElement = HTMLElement>(id: string): E | null {
-  return document.getElementById(id) as E | null;
 }

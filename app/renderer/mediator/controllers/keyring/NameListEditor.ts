@@ -37,7 +37,7 @@ export class NameListEditor {
       const line = build(html`
         <div class="line">
           <input class="field" type="text" value="${row.name}" placeholder="${placeholder}" ${row.fixed && 'readonly'}>
-          ${!row.fixed && canRemove && html`<button type="button" class="icon-btn danger sign ic-minus" title="${t('settings.deleteLayer')}">−</button>`}
+          ${!row.fixed && canRemove && html`<button type="button" class="icon-btn danger sign ic-minus" title="${t('settings.deleteLayer')}" aria-label="${t('settings.deleteLayer')}">−</button>`}
         </div>`);
       line.querySelector('input')!.addEventListener('input', ({ target }) => {
         row.name = (target as HTMLInputElement).value;

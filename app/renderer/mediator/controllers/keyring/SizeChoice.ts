@@ -55,10 +55,6 @@ export class SizeChoice {
     }
   }
 
-  remove(): void {
-    this.#popup.remove();
-  }
-
   get #list(): HTMLSelectElement {
     return document.querySelector<HTMLSelectElement>('#stgSizePreset')!;
   }

@@ -1,5 +1,6 @@
 import type { Rgb } from '../../../../shared/settingsRecords.ts';
 import { t } from '../../../i18nRenderer.ts';
+import { element } from '../../../widgets/element.ts';
 import { readFields } from '../../../widgets/formValues.ts';
 import { cutWarnings, readCutOptions } from './cutOptions.ts';
 import { fieldsOf } from './fileNameQuantity.ts';
@@ -57,8 +58,4 @@ function show(id: string, on: boolean): void {
 /** An invalid colour leaves the last valid one. */
 function paint(id: string, colour: Rgb | null): void {
   if (colour) element(id).style.background = `rgb(${colour.r} ${colour.g} ${colour.b})`;
-}
-
-function element<E extends HTMLElement = HTMLElement>(id: string): E {
-  return document.getElementById(id) as E;
 }

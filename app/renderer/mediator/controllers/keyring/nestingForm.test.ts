@@ -42,6 +42,11 @@ it('knows where 0 is a value and where it means the default', () => {
     whiteUnderSize: 0,
     qtyPosition: 4,
   });
+  expect(save(null, { gap: '-5', binPadding: '-1', registerMark: '-3' })).toMatchObject({
+    gap: 2,
+    binPadding: 5,
+    registerMark: 5,
+  });
   expect(save(null, { registerMark: '3', registerMark2: '8' })).toMatchObject({ registerMark: 8, registerMark2: 3 });
   const withoutMarks = save(null, { registerMarkEnabled: false, whiteUnderEnabled: true });
   expect(withoutMarks).toMatchObject({

@@ -151,7 +151,7 @@ export function nestingRecordOf(
     outputPath: form.outputPath,
     width: Number.parseInt(form.width, 10) || 600,
     height: Number.parseInt(form.height, 10) || 400,
-    gap: Number(form.gap) || 2,
+    gap: numVal(form.gap, 2) || 2,
     nfpRotations: form.nfpRotations,
     registerMarkEnabled: marks,
     registerMark: marks ? Math.max(...diameters) : 0,
@@ -161,7 +161,7 @@ export function nestingRecordOf(
     whiteUnderSize: numVal(form.whiteUnderSize, 7),
     whiteUnderSpotName: form.whiteUnderSpotName.trim() || 'Spot1',
     whiteUnderOverprint: form.whiteUnderOverprint,
-    binPadding: Number(form.binPadding) || 5,
+    binPadding: numVal(form.binPadding, 5) || 5,
     cutlineNames,
     cutline1,
     cutline2,
@@ -192,10 +192,10 @@ function colourOf(stored: Partial<Rgb> | undefined, otherwise: Rgb): Rgb {
   return { r: component('r'), g: component('g'), b: component('b') };
 }
 
-/** The field's number; the other one only when there is none, so that 0 stays 0. */
+/** The length in a field; the other one only when there is none, so that 0 stays 0. No length is below 0. */
 export function numVal(text: string, otherwise: number): number {
   const number = Number.parseFloat(text);
-  return Number.isNaN(number) ? otherwise : number;
+  return number >= 0 ? number : otherwise;
 }
 
 function positive(value: unknown): number | null {

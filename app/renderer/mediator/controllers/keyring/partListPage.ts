@@ -1,6 +1,7 @@
 import { t } from '../../../i18nRenderer.ts';
 import { logo } from '../../../widgets/logo.ts';
 import { build, html, Markup } from '../../../widgets/markup.ts';
+import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 
 const STYLES = new Markup(`
   <style id="nest-layout-styles">
@@ -36,10 +37,7 @@ export function partListPage(): Markup {
         <div class="list" id="nestThumbsList"><p class="hint">${t('thumb.keyringPathHint')}</p></div>
       </section>
       <section id="nestWorkspace">
-        <div class="workspace-tabs">
-          <button type="button" class="workspace-tab active" data-tab="pdfPreview" data-i18n="thumb.pdfPreview">${t('thumb.pdfPreview')}</button>
-          <button type="button" class="workspace-tab" data-tab="nestingInfo" data-i18n="thumb.nestingInfo">${t('thumb.nestingInfo')}</button>
-        </div>
+        ${workspaceTabs(['pdfPreview', 'thumb.pdfPreview'], ['nestingInfo', 'thumb.nestingInfo'])}
         <div class="workspace-tab-content active" data-tab="pdfPreview" id="tabPdfPreview"><div class="stage">${logo}</div></div>
         <div class="workspace-tab-content" data-tab="nestingInfo" id="tabNestingInfo"></div>
       </section>

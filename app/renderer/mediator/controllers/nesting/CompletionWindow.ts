@@ -1,5 +1,6 @@
 import type { NestingResult, QkOutput } from '../../../../shared/nest/nestingResult.ts';
 import { t } from '../../../i18nRenderer.ts';
+import { element } from '../../../widgets/element.ts';
 import { html, Markup } from '../../../widgets/markup.ts';
 import { coverPage } from '../../../widgets/pageCover.ts';
 import { figuresOf, megabytesOf, warningTexts } from './completionFigures.ts';
@@ -161,7 +162,3 @@ function show(id: string, on: boolean): void {
 
 const skipBox = () => element<HTMLInputElement>('nestingSkipConfirm');
 const textIn = (id: string) => (document.getElementById(id) as HTMLInputElement | null)?.value ?? '';
-
-function element<E extends HTMLElement = HTMLElement>(id: string): E {
-  return document.getElementById(id) as E;
-}

@@ -3,6 +3,7 @@ import type { Notifications } from '../../../../shared/mediator/events.ts';
 import type { NestingConfirmation, NestingResult } from '../../../../shared/nest/nestingResult.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
+import { elementIfThere } from '../../../widgets/element.ts';
 import { showMessage } from '../../../widgets/message.ts';
 import { Spinner } from '../../../widgets/Spinner.ts';
 import type { PartList } from '../../AppMediator.ts';
@@ -26,7 +27,7 @@ export class ProductNestMediator extends ScreenMediator {
   #completion: CompletionWindow | undefined;
 
   override init(): void {
-    const start = element('startNesting');
+    const start = elementIfThere('startNesting');
     if (!start || start.dataset['bound']) return;
     start.dataset['bound'] = 'true';
     start.addEventListener('click', () => this.#start());
@@ -41,7 +42,7 @@ export class ProductNestMediator extends ScreenMediator {
   }
 
   showSettingsButton(): void {
-    element('settingsBtn')?.classList.remove('hidden');
+    elementIfThere('settingsBtn')?.classList.remove('hidden');
   }
 
   respondToNestingProgress(): void {
@@ -167,8 +168,4 @@ function confirmationOf(result: NestingResult): NestingConfirmation {
     requestedQuantities,
     outputHint: qkOutput?.outputHint ?? null,
   };
-}
-
-function element(id: string): HTMLElement | null {
-  return document.getElementById(id);
 }

@@ -1,19 +1,18 @@
 import { t } from '../../../i18nRenderer.ts';
 import { Dialog } from '../../../widgets/Dialog.ts';
+import { element } from '../../../widgets/element.ts';
 import { fillFields, readFields } from '../../../widgets/formValues.ts';
 import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
-import { ScreenMediator } from '../../ScreenMediator.ts';
+import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
 import { letFolderBeChosen, loadRecord, saveRecord, startWatcher } from '../common/settingsWindow.ts';
 import { formOf, hotFolderRecordOf, sheetRecordOf } from './sheetForm.ts';
 import { FIELD_IDS, sheetSettingsPages } from './sheetSettingsPages.ts';
 
 /** The settings of sheet nesting: folders, sheet and distances, register marks with their white ink. */
-export class SheetNestSettingsMediator extends ScreenMediator {
-  #dialog!: Dialog;
-
-  override init(): void {
-    this.#dialog = new Dialog({
+export class SheetNestSettingsMediator extends SettingsWindowMediator {
+  protected override build(): Dialog {
+    const dialog = new Dialog({
       id: 'sheetSettingsModal',
       title: t('sheetSettings.title'),
       body: sheetSettingsPages(),
@@ -22,31 +21,14 @@ export class SheetNestSettingsMediator extends ScreenMediator {
         <button type="button" class="btn primary" id="sstgSave">${t('sheetSettings.save')}</button>`,
     });
     fillFields(FIELD_IDS, { whiteUnderOverprint: true });
-    this.#dialog.element.addEventListener('change', showDependentFields);
+    dialog.element.addEventListener('change', showDependentFields);
     element('sstgSave').addEventListener('click', () => void this._save());
     letFolderBeChosen('sstgBrowseHotfolder', FIELD_IDS.hotFolderPath);
     letFolderBeChosen('sstgBrowseOutput', FIELD_IDS.outputPath);
-    void this._loadSettings();
+    return dialog;
   }
 
-  /** The window is there at once, with the last values; the saved ones follow. */
-  open(): void {
-    void this._loadSettings();
-    this.#dialog.open();
-  }
-
-  close(): void {
-    this.#dialog.close();
-  }
-
-  _recreateModal(): void {
-    const wasOpen = this.#dialog.isOpen;
-    this.#dialog.remove();
-    this.init();
-    if (wasOpen) this.#dialog.open();
-  }
-
-  async _loadSettings(): Promise<void> {
+  override async _loadSettings(): Promise<void> {
     try {
       fillFields(FIELD_IDS, formOf(await loadRecord('hotfolder-sheet'), await loadRecord('sheet_nesting_options')));
     } catch (error) {
@@ -63,7 +45,7 @@ export class SheetNestSettingsMediator extends ScreenMediator {
     const missing = (!hotFolder.hotFolderPath && 'sstgBrowseHotfolder') || (!options.outputPath && 'sstgBrowseOutput');
     if (missing) {
       showToast(t('sheetSettings.hotfolderRequired'), 'error');
-      this.#dialog.showTab('basic');
+      this.dialog.showTab('basic');
       element(missing).focus();
       return;
     }
@@ -86,8 +68,4 @@ function showDependentFields(): void {
   const { registerMarkEnabled, whiteUnderEnabled } = readFields(FIELD_IDS);
   element('sstgRegisterMarkGroup').hidden = !registerMarkEnabled;
   element('sstgWhiteUnderGroup').hidden = !whiteUnderEnabled;
-}
-
-function element(id: string): HTMLElement {
-  return document.getElementById(id)!;
 }

@@ -7,6 +7,7 @@ import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { measurePdf } from '../../../pdf/firstPage.ts';
 import { confirm } from '../../../widgets/confirm.ts';
+import { element, elementIfThere } from '../../../widgets/element.ts';
 import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
 import { build } from '../../../widgets/markup.ts';
 import { Spinner } from '../../../widgets/Spinner.ts';
@@ -60,7 +61,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
 
   /** Draws the page into the part list's place; its list is empty until the jobs arrive. */
   renderNestLayout(): void {
-    const content = element('nestSubtabContent');
+    const content = elementIfThere('nestSubtabContent');
     if (!content) return;
     this.#sheets.clear();
     content.innerHTML = sheetListPage().text;
@@ -71,7 +72,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
   // ---- The list ------------------------------------------------------------------------------
 
   async respondToReceiveSheetQueuedList({ queuedJobs }: Notifications['ReceiveSheetQueuedList']): Promise<void> {
-    if (!this.#list || !element('sheetThumbsList')) return; // Another screen is shown.
+    if (!this.#list || !elementIfThere('sheetThumbsList')) return; // Another screen is shown.
     this.#latestList += 1;
     const received = this.#latestList;
     this.itemDataMap.clear();
@@ -97,7 +98,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
   }
 
   #showCount(isProcessing = false): void {
-    const count = element('sheetThumbsCount');
+    const count = elementIfThere('sheetThumbsCount');
     if (count) count.innerHTML = headerCount({ waiting: this.itemDataMap.size, processing: Number(isProcessing) }).text;
   }
 
@@ -147,7 +148,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
     });
     if (!isConfirmed) return;
     for (const jobId of jobIds) await this.#deleteJob(jobId);
-    const selectAll = element<HTMLInputElement>('sheetSelectAll');
+    const selectAll = elementIfThere<HTMLInputElement>('sheetSelectAll');
     if (selectAll) selectAll.checked = false;
   }
 
@@ -192,7 +193,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
   }
 
   respondToLanguageChanged(): void {
-    if (!element('sheetThumbsList')) return;
+    if (!elementIfThere('sheetThumbsList')) return;
     if (this.#sheets.result) this.#sheets.show(this.#sheets.result);
     this.#askForList();
   }
@@ -223,22 +224,22 @@ export class SheetNestThumbMediator extends ScreenMediator {
   // ---- The page ------------------------------------------------------------------------------
 
   #bindPage(): void {
-    const rows = element('sheetThumbsList')!;
+    const rows = element('sheetThumbsList');
     const list = new PartListView(rows, {
       quantityChanged: (jobId, quantity) => this.#changeQuantity(jobId, quantity),
       deleteAsked: (jobId) => void this.#deleteJobs([jobId]),
       moved: (jobIds) => sortEntries(this.itemDataMap, jobIds),
-      left: () => element('sheetSelectAll')?.focus(),
+      left: () => elementIfThere('sheetSelectAll')?.focus(),
     });
     this.#list = list;
-    element('sheetSelectAll')!.addEventListener('change', ({ target }) =>
+    element('sheetSelectAll').addEventListener('change', ({ target }) =>
       list.tickAll((target as HTMLInputElement).checked),
     );
-    element('sheetImportFiles')!.addEventListener('click', () => {
+    element('sheetImportFiles').addEventListener('click', () => {
       window.logFeatureUsage('load');
       void this.#importFiles();
     });
-    element('sheetDeleteSelected')!.addEventListener('click', () => {
+    element('sheetDeleteSelected').addEventListener('click', () => {
       window.logFeatureUsage('delete');
       void this.#deleteJobs(list.ticked);
     });
@@ -287,7 +288,3 @@ function logFailure(what: string) {
 const rowOf = (jobId: string) =>
   document.querySelector<HTMLElement>(`#sheetThumbsList [data-uuid="${CSS.escape(jobId)}"]`);
 const pictureOf = (jobId: string) => rowOf(jobId)!.querySelector<HTMLElement>('.thumb-pic')!;
-
-function element<E extends HTMLElement = HTMLElement>(id: string): E | null {
-  return document.getElementById(id) as E | null;
-}

@@ -2,6 +2,7 @@ import type { RegisterMark } from '../../../../shared/engineCommands.ts';
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import { jobIdOf, type PlacedSheetCopy, type SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
+import { element, elementIfThere } from '../../../widgets/element.ts';
 import { build, html, type Markup } from '../../../widgets/markup.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
 import { drawSheet } from './sheetDrawing.ts';
@@ -29,7 +30,7 @@ export class SheetResultView {
   }
 
   show(result: SheetNestingResult): void {
-    const area = element('sheetTabPdfPreview');
+    const area = elementIfThere('sheetTabPdfPreview');
     if (!area) return;
     this.#result = result;
     area.innerHTML =
@@ -38,7 +39,13 @@ export class SheetResultView {
     const mark = loadMark();
     for (const [sheet, boxes] of result.pages.entries()) {
       const { sheetW: width, sheetH: height } = result;
-      drawSheet(element<HTMLCanvasElement>(`sheetPageCanvas_${sheet}`)!, { boxes, width, height, pictureOf, mark });
+      drawSheet(element<HTMLCanvasElement>(`sheetPageCanvas_${sheet}`), {
+        boxes,
+        width,
+        height,
+        pictureOf,
+        mark,
+      });
       buttonOf(sheet)!.addEventListener('click', () => this.#events.doneAsked(sheet, result));
     }
     this.#enableButtons(!this.#isLocked);
@@ -69,7 +76,7 @@ export class SheetResultView {
 
   clear(): void {
     this.#result = null;
-    element('sheetTabPdfPreview')?.replaceChildren();
+    elementIfThere('sheetTabPdfPreview')?.replaceChildren();
   }
 
   /** The copies of a job share one picture. */
@@ -134,7 +141,3 @@ async function loadMark(): Promise<RegisterMark> {
 }
 
 const buttonOf = (sheet: number) => document.querySelector<HTMLElement>(`.sheet-card button[data-sheet="${sheet}"]`);
-
-function element<E extends HTMLElement = HTMLElement>(id: string): E | null {
-  return document.getElementById(id) as E | null;
-}

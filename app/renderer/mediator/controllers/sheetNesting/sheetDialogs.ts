@@ -1,6 +1,6 @@
 import type { SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
-import { Dialog } from '../../../widgets/Dialog.ts';
+import { ask } from '../../../widgets/confirm.ts';
 import { html } from '../../../widgets/markup.ts';
 import { showMessage } from '../../../widgets/message.ts';
 import { sheetFacts } from './SheetResultView.ts';
@@ -11,37 +11,19 @@ export async function askToComplete(
   result: SheetNestingResult,
 ): Promise<{ openInIllustrator: boolean } | null> {
   const isConnected = await isIllustratorConnected();
-  return new Promise((resolve) => {
-    const dialog: Dialog = new Dialog({
-      id: 'completeConfirmOverlay',
-      title: t('sheetNest.confirmComplete'),
-      body: html`<div class="ask">
-        <p>${sheetFacts(sheet, result)}</p>
-        <strong class="question">${t('sheetNest.confirmComplete')}</strong>
-        <label class="check">
-          <input type="checkbox" id="completeOpenIllustrator" ${isConnected ? 'checked' : 'disabled'}>
-          ${t('sheetNest.openInIllustrator')} ${!isConnected && html`<span class="hint">${t('sheetNest.notConnected')}</span>`}
-        </label>
-      </div>`,
-      buttons: html`
-        <button type="button" class="btn" data-close>${t('sheetNest.cancel')}</button>
-        <button type="button" class="btn primary" data-yes>${t('sheetNest.complete')}</button>`,
-      small: true,
-      plain: true,
-      layer: '--z-dialog',
-      closesOutside: true,
-      onClose: () => {
-        dialog.remove();
-        resolve(null);
-      },
-    });
-    dialog.element.querySelector('[data-yes]')!.addEventListener('click', () => {
-      // The first answer counts, whatever closing says afterwards.
-      resolve({ openInIllustrator: dialog.element.querySelector('input')!.checked });
-      dialog.close();
-    });
-    dialog.open();
+  const answer = await ask({
+    id: 'completeConfirmOverlay',
+    message: t('sheetNest.confirmComplete'),
+    yes: t('sheetNest.complete'),
+    no: t('sheetNest.cancel'),
+    facts: sheetFacts(sheet, result),
+    choice: html`
+      <label class="check">
+        <input type="checkbox" id="completeOpenIllustrator" ${isConnected ? 'checked' : 'disabled'}>
+        ${t('sheetNest.openInIllustrator')} ${!isConnected && html`<span class="hint">${t('sheetNest.notConnected')}</span>`}
+      </label>`,
   });
+  return answer && { openInIllustrator: answer.querySelector('input')!.checked };
 }
 
 export function showSavedPdf(path: string): void {

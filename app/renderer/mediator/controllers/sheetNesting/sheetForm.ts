@@ -1,6 +1,5 @@
 import type { MarkPosition } from '../../../../shared/engineCommands.ts';
 import type { HotFolderSetting, SheetNestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
-import { wholeNumber } from '../../../widgets/quantity.ts';
 import { numVal } from '../keyring/nestingForm.ts';
 import { CORNER_MARKS } from './sheetSettings.ts';
 
@@ -70,8 +69,8 @@ export function sheetRecordOf(form: SheetForm): SheetNestingOptionsRecord {
   return {
     type: 'sheet_nesting_options',
     outputPath: form.outputPath.trim(),
-    sheetWidth: wholeNumber(form.sheetWidth) || 1250,
-    sheetHeight: wholeNumber(form.sheetHeight) || 2400,
+    sheetWidth: Math.floor(numVal(form.sheetWidth, 0)) || 1250,
+    sheetHeight: Math.floor(numVal(form.sheetHeight, 0)) || 2400,
     boxGap: numVal(form.boxGap, 3),
     sheetMargin: numVal(form.sheetMargin, 0),
     registerMarkEnabled: form.registerMarkEnabled,

@@ -1,14 +1,13 @@
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
+import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { headerCount } from '../keyring/partListPage.ts';
 
 /** The waiting sheet PDFs on the left, what was packed of them on the right. */
 export function sheetListPage(): Markup {
   const button = (id: string, key: string) =>
     html`<button type="button" class="btn sm" id="${id}" data-i18n="${key}">${t(key)}</button>`;
-  const tab = (name: string, key: string, state = '') =>
-    html`<button type="button" class="workspace-tab ${state}" data-tab="${name}" data-i18n="${key}">${t(key)}</button>`;
   return html`
     <section>
       <div class="list-head">
@@ -19,9 +18,7 @@ export function sheetListPage(): Markup {
       <div class="list" id="sheetThumbsList">${emptyList()}</div>
     </section>
     <section id="sheetWorkspace">
-      <div class="workspace-tabs">
-        ${tab('sheetPreview', 'thumb.nestingView', 'active')}${tab('nestingInfo', 'thumb.nestingInfo')}
-      </div>
+      ${workspaceTabs(['sheetPreview', 'thumb.nestingView'], ['nestingInfo', 'thumb.nestingInfo'])}
       <div class="workspace-tab-content active" data-tab="sheetPreview" id="sheetTabPdfPreview">${nothingPacked()}</div>
       <div class="workspace-tab-content" data-tab="nestingInfo" id="sheetTabNestingInfo"></div>
     </section>`;
@@ -42,14 +39,14 @@ export function nothingPacked(): Markup {
 export function sheetRow(job: SheetJobRow): Markup {
   const { job_id, file_name, quantity } = job;
   return html`
-    <div class="thumb-item" data-uuid="${job_id}" draggable="true">
+    <div class="thumb-item" data-uuid="${job_id}" draggable="true" role="group" aria-label="${file_name}">
       <input type="checkbox" aria-label="${file_name}">
       <div class="thumb-pic"><img alt="${file_name}" draggable="false" hidden></div>
       <div class="thumb-name"><span class="cut" title="${file_name}">${shortened(file_name)}</span>${sizeLine(job)}</div>
       <div class="thumb-qty">
         <input class="thumb-quantity-input" type="number" min="1" value="${quantity || 1}" aria-label="${t('thumb.qtyLabel')}">
       </div>
-      <button type="button" class="icon-btn sm danger sign ic-close" title="${t('thumb.delete')}">✕</button>
+      <button type="button" class="icon-btn sm danger sign ic-close" title="${t('thumb.delete')}" aria-label="${t('thumb.delete')}">✕</button>
     </div>`;
 }
 
