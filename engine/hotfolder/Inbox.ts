@@ -1,6 +1,6 @@
 import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { hasItsEnd } from './hasItsEnd.ts';
+import { hasItsEnd } from '../hasItsEnd.ts';
 import { extensionOf } from './JobFolders.ts';
 import { SIDECAR_ENDING } from './ticket.ts';
 

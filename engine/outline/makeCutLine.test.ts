@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -113,4 +113,11 @@ test.each([
   const found = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
   const allowed = source === 'layer' ? 0.06 : 72 / 300; // A silhouette is as exact as a pixel.
   found.forEach((value, at) => void expect(Math.abs(value - box[at]!)).toBeLessThan(allowed));
+});
+
+test('half a file is not cut along half a line', () => {
+  const half = join(folder, 'half.pdf');
+  const whole = readFileSync(join(parts, 'reportlab-ink.pdf'));
+  writeFileSync(half, whole.subarray(0, whole.length * 0.8));
+  expect(() => convert(half)).toThrow('its end is missing');
 });

@@ -1,4 +1,5 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { hasItsEnd } from '../hasItsEnd.ts';
 import * as mupdf from './mupdf.ts';
 
 /** The library keeps file positions in 32 bits. */
@@ -31,4 +32,20 @@ export function withPdf<Result>(path: string, use: (pdf: mupdf.PDFDocument) => R
     if (++opened % FILES_BETWEEN_CLEANING === 0) mupdf.emptyStore();
     closeSync(file);
   }
+}
+
+/** What may stand behind the end of a complete PDF, in bytes. */
+const MOST_BEHIND_END = 100_000;
+
+/**
+ * The same for a PDF that will be printed and cut. The library also opens what a copy that was broken off has left,
+ * and shows it without the cut line or half of the picture.
+ */
+export function withWholePdf<Result>(path: string, use: (pdf: mupdf.PDFDocument) => Result): Result {
+  return withPdf(path, (pdf) => {
+    if (pdf.wasRepaired() && !hasItsEnd(path, '.pdf', MOST_BEHIND_END)) {
+      throw new Error('The PDF is damaged: its end is missing');
+    }
+    return use(pdf);
+  });
 }

@@ -1,7 +1,7 @@
 import type { PageSize } from '../../app/shared/engineCommands.ts';
 import { writeWhole } from '../files.ts';
 import * as mupdf from './mupdf.ts';
-import { withPdf } from './openPdf.ts';
+import { withWholePdf } from './openPdf.ts';
 
 /** Keeps the picture of a page that is a thousand times higher than wide within memory. */
 const GREATEST_HEIGHT = 10_000;
@@ -15,7 +15,7 @@ export interface Thumbnail {
 
 /** Draws the first page on white as a PNG file. */
 export function drawThumbnail({ pdfPath, outputPath, width }: Thumbnail): PageSize {
-  return withPdf(pdfPath, (pdf) => {
+  return withWholePdf(pdfPath, (pdf) => {
     const page = pdf.loadPage(0);
     try {
       const [left, top, right, bottom] = page.getBounds();
