@@ -58,6 +58,13 @@ test('curves of nested forms arrive where the page shows them', () => {
   expect(pathData()).toBe('M-23 195C-3 195 17 175 17 115Z');
 });
 
+test('a page that shows one part of a sheet has the cut line of that part alone', () => {
+  expect(convert(draw('/Cut CS 1 SCN 10 10 40 40 re S 110 10 40 40 re S', { CropBox: [100, 0, 200, 100] }))).toBe(
+    'layer',
+  );
+  expect(pathData()).toBe('M10 90L50 90L50 50L10 50Z');
+});
+
 test.each([
   [
     'a layer that is switched off',

@@ -1,3 +1,5 @@
+import { toPolygon } from '../../app/shared/geometry/path.ts';
+import { getPolygonBounds } from '../../app/shared/geometry/polygon.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from './contentStream.ts';
 import { type Curve, transformed } from './curves.ts';
 import * as mupdf from './mupdf.ts';
@@ -85,11 +87,12 @@ export class CutLineFinder {
   }
 
   readPage(page: mupdf.PDFPage): CutContent {
-    const [left, top] = page.getBounds();
+    const [left, top, right, bottom] = page.getBounds();
     const toView = mupdf.Matrix.concat(page.getTransform(), mupdf.Matrix.translate(-left, -top));
     const object = page.getObject();
     const found = this.#read(readContent(object.get('Contents')), object.getInheritable('Resources'), START, false);
-    return { ...found, lines: found.lines.map((line) => moved(line, toView)) };
+    const lines = found.lines.map((line) => moved(line, toView));
+    return { ...found, lines: lines.filter(({ curve }) => reachesInto(curve, right - left, bottom - top)) };
   }
 
   /** The content without cut lines of a form that pages read before have drawn; nothing when it had none. */
@@ -335,6 +338,13 @@ const isForm = (object: mupdf.PDFObject) => object.isStream() && object.get('Sub
 
 function listOf(object: mupdf.PDFObject): mupdf.PDFObject[] {
   return object.isArray() ? Array.from({ length: object.length }, (_, index) => object.get(index)) : [object];
+}
+
+/** Cropping a page only hides what lies beside it: the other parts of a sheet may still be there. */
+function reachesInto({ start, pieces, closed }: Curve, width: number, height: number): boolean {
+  if (!closed) return true; // It may be one side of a shape that does.
+  const { minX, minY, maxX, maxY } = getPolygonBounds(toPolygon(Float64Array.from([start, ...pieces].flat()), 1));
+  return minX < width && maxX > 0 && minY < height && maxY > 0;
 }
 
 export function moved({ curve, pen, names }: CutLine, matrix: mupdf.Matrix): CutLine {
