@@ -1,9 +1,8 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
-import { serviceMediator } from '../base/ServiceMediator.ts';
 import { groupPlacers } from '../groupflow/groupPlacers.ts';
-import { NFPService } from '../nofit/NFPService.ts';
+import { JobNoFit } from './JobNoFit.ts';
 import type { ThreadMessage, ThreadOrder } from './jobThread.ts';
 import { placeSheet, tryRotations } from './placeSheet.ts';
 
@@ -12,7 +11,7 @@ const tell = (message: ThreadMessage) => parentPort!.postMessage(message);
 
 // A thread has a configuration of its own.
 Object.assign(config.nestOptions, job.nestOptions);
-const nfp = new NFPService({ serviceMediator });
+const nfp = new JobNoFit();
 try {
   const answer = rotationOptions
     ? await tryRotations(job, nfp, groupPlacers, rotationOptions)
