@@ -47,15 +47,22 @@ function nodeHeaders() {
 
 async function installBrowser() {
   const { importTypeScript } = await import('./importTypeScript.js');
-  const { findBrowser } = await importTypeScript('app/host/chromium/findBrowser.ts');
-  if (findBrowser()) return;
+  const { findBrowser } = await importTypeScript('app/host/chromium/browser/findBrowser.ts');
+  const isThere = () => {
+    try {
+      return Boolean(findBrowser());
+    } catch {
+      return false; // Its message speaks of the running application; the one below says what to install.
+    }
+  };
+  if (isThere()) return;
   if (process.platform === 'linux' && existsSync('/usr/bin/apt-get') && canBecomeRoot()) {
     console.log('Installing Chromium …');
     const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
     const apt = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get'];
     run([...apt, 'update', '-qq']);
     run([...apt, 'install', '-y', '-qq', '--no-install-recommends', 'chromium']);
-    if (findBrowser()) return;
+    if (isThere()) return;
   }
   fail('Moxtrel Bridge shows its window with Chromium or Chrome: please install one of them, then start again.');
 }
