@@ -57,6 +57,25 @@ it('runs one job at a time, and a refused start changes nothing', async () => {
   expect(nesting.respondToGetNestingStatus().isNesting).toBe(false);
 });
 
+it('tells a page that was loaded in between how the job stands, until the user has answered', async () => {
+  place.mockImplementation(async (_job, { progress }) => {
+    progress({ groupIndex: 0, stage: 'loading_polygons' });
+    nesting.respondToTellNestingAgain();
+    return emptySheet;
+  });
+  await start({ jobId: 'first' });
+  nesting.respondToTellNestingAgain();
+  nesting.respondToNestingCompleteConfirmed();
+  nesting.respondToTellNestingAgain();
+  await vi.waitFor(() => expect(events.length).toBeGreaterThan(3));
+  expect(events.map(([name]) => name)).toEqual([
+    'NestingProgress',
+    'NestingProgress',
+    'NestingComplete',
+    'NestingComplete',
+  ]);
+});
+
 it('stays busy after a stop until the job has ended', async () => {
   place.mockImplementation((_job, _listener, signal) => {
     return new Promise((_, reject) =>

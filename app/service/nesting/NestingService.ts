@@ -39,12 +39,16 @@ const usualTrial = [[0], [180], [0, 180], [0, 90, 180, 270]];
 /** Runs nesting jobs, one at a time: places the groups on a sheet, has its PDFs made and shows the window the result. */
 export class NestingService
   extends Service
-  implements Responds<'StartNesting' | 'StopNesting' | 'GetNestingStatus' | 'KillThumbProcess' | 'SimulateRotations'>
+  implements
+    Responds<'StartNesting' | 'StopNesting' | 'GetNestingStatus' | 'KillThumbProcess' | 'SimulateRotations'>,
+    Responds<'TellNestingAgain' | 'NestingCompleteConfirmed' | 'NestingStickerCompleteConfirmed'>
 {
   readonly #place: typeof placeInThread;
   readonly #thumbnail = new NestThumbnail(log);
   #status = idle;
   #stop = new AbortController();
+  /** What the user has to know of the job, until he has answered its result. */
+  #latestNews = () => {};
 
   constructor(context: ServiceContext, place = placeInThread) {
     super(context);
@@ -59,8 +63,9 @@ export class NestingService
     const jobId = order.jobId || `nest_${Date.now()}`;
     try {
       const result = await this.#alone(() => this.#nest(jobId, order));
-      if (result) this.mediator.notification('NestingComplete', result);
+      if (result) this.#tell(() => this.mediator.notification('NestingComplete', result));
     } catch (error) {
+      if (!this.#status.isNesting) this.#forgetNews(); // Else another job goes on, and this was a start too many.
       log.error(`Start nesting error: ${messageOf(error)}`);
       const userMessage = error instanceof FailureToTell && { userMessage: error.userMessage };
       this.mediator.notification('NestingError', { jobId, error: messageOf(error), ...userMessage });
@@ -79,6 +84,28 @@ export class NestingService
 
   respondToKillThumbProcess(): void {
     this.#thumbnail.kill();
+    this.#forgetNews(); // The user wants no more of this result, or has accepted it.
+  }
+
+  respondToNestingCompleteConfirmed(): void {
+    this.#forgetNews();
+  }
+
+  respondToNestingStickerCompleteConfirmed(): void {
+    this.#forgetNews();
+  }
+
+  respondToTellNestingAgain(): void {
+    this.#latestNews();
+  }
+
+  #tell(news: () => void): void {
+    this.#latestNews = news;
+    news();
+  }
+
+  #forgetNews(): void {
+    this.#latestNews = () => {};
   }
 
   /** Tries rotations on a small copy of the parts, as a job with automatic rotation does before each group. */
@@ -142,7 +169,7 @@ export class NestingService
       {
         progress: (progress) => {
           this.#status = { ...this.#status, currentGroupIndex: progress.groupIndex };
-          this.mediator.notification('NestingProgress', { jobId, ...progress });
+          this.#tell(() => this.mediator.notification('NestingProgress', { jobId, ...progress }));
         },
         placed: (group) => {
           this.#status = { ...this.#status, groupResults: [...this.#status.groupResults, group] };

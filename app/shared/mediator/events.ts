@@ -30,6 +30,8 @@ export interface Notifications {
   NestingComplete: NestingResult;
   /** A start that was refused, a job that failed, or a confirmation without files. */
   NestingError: { jobId: string; error: string; userMessage?: string };
+  /** A page that has just been loaded may have missed the running job's progress, or a result that waits for its answer. */
+  TellNestingAgain: undefined;
   KillThumbProcess: Record<string, never> | undefined;
   NestingCompleteConfirmed: NestingConfirmation;
   NestingStickerCompleteConfirmed: NestingConfirmation;

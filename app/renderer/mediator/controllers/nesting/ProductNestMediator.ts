@@ -12,7 +12,6 @@ import { CompletionWindow } from './CompletionWindow.ts';
 import { showDownloadProgress } from './DownloadToast.ts';
 import { diagnoseNoParts, NO_PARTS_TEXTS } from './noParts.ts';
 import { loadSkipConfirm, saveSkipConfirm } from './skipConfirm.ts';
-import { forgetResult, rememberedResult, rememberResult } from './unansweredResult.ts';
 
 /** Time for the application to stop drawing into a folder that is about to go. */
 const LAST_DRAWING_MS = 500;
@@ -25,6 +24,8 @@ export class ProductNestMediator extends ScreenMediator {
   readonly #spinner = new Spinner({ dot: 'red' });
   /** Only there in the controller that has the Start button. */
   #completion: CompletionWindow | undefined;
+  /** A page that is loaded just as a job ends may hear of its result twice. */
+  #heardJob = '';
 
   override init(): void {
     const start = elementIfThere('startNesting');
@@ -38,7 +39,7 @@ export class ProductNestMediator extends ScreenMediator {
       },
       cancelled: (result) => void this.#discard(result),
     });
-    void this.#askAgainAfterReload();
+    this.tellApplication('TellNestingAgain');
   }
 
   showSettingsButton(): void {
@@ -51,8 +52,8 @@ export class ProductNestMediator extends ScreenMediator {
   }
 
   async respondToNestingComplete(result: NestingResult): Promise<void> {
-    if (!this.#completion) return;
-    rememberResult(result);
+    if (!this.#completion || result.jobId === this.#heardJob) return;
+    this.#heardJob = result.jobId;
     if (await loadSkipConfirm()) {
       this.#confirm(result);
     } else {
@@ -110,7 +111,6 @@ export class ProductNestMediator extends ScreenMediator {
 
   /** The application delivers the sheet into the output folder; the lists follow from its events. */
   #confirm(result: NestingResult): void {
-    forgetResult();
     const confirmation = confirmationOf(result);
     if (config.menuType === 'sticker') {
       window.logFeatureUsage('sticker_nesting_illu');
@@ -123,7 +123,6 @@ export class ProductNestMediator extends ScreenMediator {
   }
 
   async #discard({ processId, hotfolder }: NestingResult): Promise<void> {
-    forgetResult();
     if (!processId) return;
     this.tellApplication('NEST.KILL_THUMB_PROCESS', {});
     await new Promise((resolve) => setTimeout(resolve, LAST_DRAWING_MS));
@@ -133,11 +132,6 @@ export class ProductNestMediator extends ScreenMediator {
     } catch (error) {
       console.error('[Nesting] The discarded sheet was not removed:', error);
     }
-  }
-
-  async #askAgainAfterReload(): Promise<void> {
-    const result = await rememberedResult();
-    if (result) this.#completion?.open(result);
   }
 }
 
