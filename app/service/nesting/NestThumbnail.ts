@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { messageOf } from '../../shared/errors.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { endProcessTree } from '../engine/engineProcesses.ts';
-import { runEngine } from './runEngine.ts';
+import { runEngine } from '../engine/runEngine.ts';
 
 const SMALLEST = 150;
 const LIMIT_MS = 120_000;

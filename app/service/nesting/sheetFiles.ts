@@ -6,6 +6,7 @@ import type { OffsetEntry } from '../../shared/nest/nestingResult.ts';
 import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
+import { runEngine } from '../engine/runEngine.ts';
 import {
   type ResolvedProfile,
   resolveOutputProfile,
@@ -16,7 +17,6 @@ import { PRODUCTION_PDF_NAME, stickerProductionOptions } from '../sticker/sticke
 import { FailureToTell } from './FailureToTell.ts';
 import { isSticker, type JobOptions } from './jobSettings.ts';
 import type { NestConfig } from './records.ts';
-import { runEngine } from './runEngine.ts';
 
 export interface SheetOrder extends JobOptions {
   productType: string;

@@ -1,6 +1,6 @@
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
-import { getDaemon } from '../engine/pythonDaemon.ts';
-import { type EngineRun, spawnPython } from '../engine/spawnPython.ts';
+import { getDaemon } from './pythonDaemon.ts';
+import { type EngineRun, spawnPython } from './spawnPython.ts';
 
 export interface EngineStep {
   payload: EnginePayload;
