@@ -44,9 +44,12 @@ export class JobFolders {
 
   /** Brings to an end what was begun, by a process that was killed or with a drive that went away. */
   finishBegun(): Intake[] {
-    return this.#list('staging').flatMap((id) => {
-      const folder = join(this.#work, 'staging', id);
+    return this.#list('staging').flatMap((begun) => {
       try {
+        // A watcher that is just being ended may still put a file there: it finds the folder no more.
+        const id = randomUUID();
+        const folder = join(this.#work, 'staging', id);
+        renameSync(join(this.#work, 'staging', begun), folder);
         if (originalIn(folder)) return this.#finish(id);
         rmSync(folder, { recursive: true, force: true }); // Its file is still in the hot folder.
       } catch {
