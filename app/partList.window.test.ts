@@ -43,7 +43,7 @@ it('asks for its folders, and saves the settings', async () => {
 });
 
 it('takes dropped PDFs in, and tells what became of each', async () => {
-  const heart = makePdf(inUserData('heart <1>.pdf'), { size: [200, 100], content: '1 0 0 rg 20 20 160 60 re f' });
+  const heart = makePdf(inUserData('heart <1>.pdf'), { size: [100, 200], content: '1 0 0 rg 20 20 60 160 re f' });
   const blank = makePdf(inUserData('blank.pdf'), { size: [200, 100] });
   const notes = inUserData('notes.txt');
   writeFileSync(notes, 'no part');
@@ -58,7 +58,18 @@ it('takes dropped PDFs in, and tells what became of each', async () => {
   expect(await text(`${row('heart <1>.pdf')} .tags`)).toBe('Auto cut line');
 
   await click(row('heart <1>.pdf'));
-  await shows('#pdf-dimensions', '70.6 x 35.3 mm');
+  await shows('#pdf-dimensions', '35.3 x 70.6 mm');
+  expect(await run(`document.querySelector('${row('heart <1>.pdf')} img').offsetHeight`)).toBe(48);
+});
+
+it('lets the mouse move rows, and select digits inside a quantity', async () => {
+  const names = `[...document.querySelectorAll('.thumb-item')].map((row) => row.ariaLabel)`;
+  const [first, second] = (await run(names)) as [string, string];
+  await application.drag(`${row(first)} .thumb-name`, `${row(second)} .thumb-name`);
+  expect(await run(names)).toEqual([second, first]);
+  await application.drag(`${row('heart <1>.pdf')} .thumb-quantity-input`, `${row('heart <1>.pdf')} .icon-btn`);
+  expect(await run('String(getSelection())')).toBe('1');
+  expect(await run(names)).toEqual([second, first]);
 });
 
 it('keeps ticks, focus and quantities when the list changes under the hand, also in another language', async () => {

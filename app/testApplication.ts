@@ -43,15 +43,34 @@ export class TestApplication {
 
   /** Drops files of this computer on an element of the page, as a user does. */
   async drop(files: readonly string[], selector: string): Promise<void> {
-    const place = `document.querySelector('${selector}').getBoundingClientRect()`;
-    const [x, y] = (await this.run(`(({ x, y, width, height }) => [x + width / 2, y + height / 2])(${place})`)) as [
-      number,
-      number,
-    ];
+    const [x, y] = await this.#middleOf(selector);
     await this.#withPage(async (send) => {
       const data = { items: [], files, dragOperationsMask: 1 };
       for (const type of ['dragEnter', 'dragOver', 'drop']) await send('Input.dispatchDragEvent', { type, x, y, data });
     });
+  }
+
+  /** Pulls the mouse from one element to just below the middle of another. */
+  async drag(from: string, to: string): Promise<void> {
+    const [start, end] = [await this.#middleOf(from), await this.#middleOf(to)];
+    await this.#withPage(async (send) => {
+      const mouse = (type: string, part: number, buttons = 1) => {
+        const [x, y] = [0, 1].map((axis) => start[axis]! + (end[axis]! + 5 - start[axis]!) * part);
+        return send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons, clickCount: 1 });
+      };
+      await mouse('mousePressed', 0);
+      for (const part of [0.1, 0.4, 0.7, 0.9, 1, 1]) {
+        await mouse('mouseMoved', part);
+        await pause(30);
+      }
+      await mouse('mouseReleased', 1, 0);
+    });
+  }
+
+  async #middleOf(selector: string): Promise<[x: number, y: number]> {
+    const place = `document.querySelector('${selector}').getBoundingClientRect()`;
+    const middle = await this.run(`(({ x, y, width, height }) => [x + width / 2, y + height / 2])(${place})`);
+    return middle as [number, number];
   }
 
   /** Presses keys one after another: a name such as 'Tab' or 'Shift+Tab', or a sign to type. */

@@ -11,10 +11,9 @@ export interface FileDrop {
 
 /** Takes files that are dropped on the element. */
 export function takeDroppedFiles(target: HTMLElement, { message, accepts, onFiles }: FileDrop): void {
-  // The pointer enters and leaves every row on its way; it is gone when it has left as often as it has entered.
-  let inside = 0;
   let cover: HTMLElement | null = null;
   const show = (on: boolean) => {
+    if (on && cover?.isConnected) return; // A list that is drawn again takes the cover away.
     target.classList.toggle('dropping', on);
     cover?.remove();
     cover = on ? build(html`<div class="drop-over"><i class="ic ic-filein l"></i>${message()}</div>`) : null;
@@ -30,19 +29,16 @@ export function takeDroppedFiles(target: HTMLElement, { message, accepts, onFile
       handle(event);
     });
 
-  onDrag('dragenter', () => {
-    inside += 1;
-    if (inside === 1) show(true);
-  });
+  onDrag('dragenter', () => show(true));
   onDrag('dragover', (event) => {
     event.dataTransfer!.dropEffect = 'copy';
+    show(true);
   });
-  onDrag('dragleave', () => {
-    inside = Math.max(0, inside - 1);
-    if (inside === 0) show(false);
+  onDrag('dragleave', ({ relatedTarget }) => {
+    const isStillInside = relatedTarget instanceof Node && target.contains(relatedTarget);
+    if (!isStillInside) show(false);
   });
   onDrag('drop', (event) => {
-    inside = 0;
     show(false);
     const files = [...event.dataTransfer!.files];
     if (files.length === 0) return;

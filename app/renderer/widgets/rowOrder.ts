@@ -19,10 +19,14 @@ export function letRowsBeMoved(list: HTMLElement, { rows, type, idOf, onMoved }:
       row.classList.remove('drop-before', 'drop-after');
   };
 
+  // Inside a field the mouse selects text.
+  list.addEventListener('pointerdown', (event) => {
+    const row = rowAt(event);
+    if (row) row.draggable = !(event.target instanceof HTMLInputElement);
+  });
   list.addEventListener('dragstart', (event) => {
     const row = rowAt(event);
     if (!row || !event.dataTransfer) return;
-    if (event.target instanceof HTMLInputElement) return event.preventDefault();
     dragged = row;
     event.dataTransfer.setData(type, idOf(row));
     event.dataTransfer.effectAllowed = 'move';
