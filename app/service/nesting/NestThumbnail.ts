@@ -11,14 +11,16 @@ const LIMIT_MS = 120_000;
 export class NestThumbnail {
   readonly #logger: ServiceLogger;
   #child: ChildProcess | null = null;
-  #killed = false;
+  /** The picture that is being drawn: the one before may still be on its way when the next begins. */
+  #drawing = { killed: false };
 
   constructor(logger: ServiceLogger) {
     this.#logger = logger;
   }
 
   async draw(pdfPath: string, outputPath: string, width = 800): Promise<void> {
-    this.#killed = false;
+    const drawing = { killed: false };
+    this.#drawing = drawing;
     let failure: unknown;
     for (const [attempt, size] of thumbnailWidths(width).entries()) {
       try {
@@ -26,7 +28,7 @@ export class NestThumbnail {
         if (attempt > 0) this.#logger.log(`[NestThumb] recovered at reduced width=${size} (attempt ${attempt + 1})`);
         return;
       } catch (error) {
-        if (this.#killed) return;
+        if (drawing.killed) return;
         failure = error;
         this.#logger.warn(`[NestThumb] width=${size} failed: ${messageOf(error)}`);
       }
@@ -36,7 +38,7 @@ export class NestThumbnail {
 
   /** Lets go of the sheet's files. The daemon cannot be stopped: it finishes its drawing, and gets no further one. */
   kill(): void {
-    this.#killed = true;
+    this.#drawing.killed = true;
     if (!this.#child) return;
     this.#logger.log('[NestThumb] killed');
     endProcessTree(this.#child);
