@@ -33,12 +33,13 @@ export class RemnantFill {
     private readonly remnant: Remnant,
     private readonly paths: readonly PlacementPath[],
     private readonly rotationsOf: (path: PlacementPath) => number[],
+    /** Whether a copy is moved against those before it, or stays where it is found. */
+    private readonly closesUp: boolean,
   ) {
     this.#startY = remnant.binBounds.minY;
   }
 
-  /** Answers how many copies are placed. */
-  run(): number {
+  run(): void {
     const { paths, remnant } = this;
     for (let index = 0; index < paths.length; index++) {
       if (this.#failedFullScans >= MAX_FULLSCAN_FALLBACKS) {
@@ -55,7 +56,7 @@ export class RemnantFill {
       const position = allowed(remnant, found, this.rotationsOf(path), path.id);
       const copy = standing(path, position.rotation, position);
       if (remnant.isInsideBin(copy.outline)) {
-        this.#add(this.#previous ? this.#besideOthers(copy, this.#previous) : copy);
+        this.#add(this.#previous && this.closesUp ? this.#besideOthers(copy, this.#previous) : copy);
         continue;
       }
       this.#reportOutside(copy);
@@ -74,7 +75,6 @@ export class RemnantFill {
       }
     }
     this.#keepTheBetter();
-    return remnant.placed.length;
   }
 
   #firstPosition(path: PlacementPath): Position {
@@ -92,7 +92,7 @@ export class RemnantFill {
     }
     const follower = { ...next, previousRotation: previous.rotation, previous: previous.bounds };
     const found = positionNearPlaced(this.remnant, follower, previous.bounds);
-    return found.valid ? corrected(this.remnant, follower, found) : found;
+    return found.valid && this.closesUp ? corrected(this.remnant, follower, found) : found;
   }
 
   #besideOthers(copy: PlacedCopy, previous: PlacedCopy): PlacedCopy {

@@ -69,11 +69,19 @@ describe('on a sheet with register marks, groups that follow the first', () => {
 });
 
 test('moving copies closer together makes room for more', async () => {
-  const rows = placedOutlines((await layRows(copiesOf(shapes.strip(170, 17), 40), bin)).placements[0]!);
+  const rows = placedOutlines((await layRows(copiesOf(shapes.strip(170, 17), 10), bin)).placements[0]!);
   const remnant = extractRemnantStraightLine(bin, rows, GAP)!;
   // Only later groups are pushed together and then offered the room this makes.
-  const [loose, tight] = [1, 2].map((groupIndex) => place(shapes.letterL(40), 120, remnant, { groupIndex }));
+  const [loose, tight] = [1, 2].map((groupIndex) => place(shapes.letterL(50), 150, remnant, { groupIndex }));
   expect((await tight!).outlines.length).toBeGreaterThan((await loose!).outlines.length);
+});
+
+test.each([
+  ['closed up', shapes.letterT(30), 22],
+  ['where they are found', shapes.letterL(50), 11],
+])('when not all fit, copies stay as more of them do: %s', async (_name, shape, least) => {
+  const { outlines } = await place(shape, 60, shapes.strip(247, 71), { padding: 1, groupIndex: 1 });
+  expect(outlines.length).toBeGreaterThanOrEqual(least);
 });
 
 test('a part that fits nowhere is tried for two copies and once again at the end', async () => {

@@ -3,12 +3,12 @@ import { config } from '../../shared/mediator/Config.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { PlacementBase, type PlacementConfig } from '../placement/PlacementBase.ts';
 import type { OutlinedPlacement, PlacementPath, PlacementResult } from '../placement/records.ts';
+import { fillRemnant } from './fillRemnant.ts';
 import { pointInPolygon } from './gapTests.ts';
 import { reattachIsolatedParts } from './isolatedReattachment.ts';
 import { nestleCompaction } from './nestleCompaction.ts';
 import { recordOf } from './PlacedCopy.ts';
 import type { Remnant } from './Remnant.ts';
-import { RemnantFill } from './RemnantFill.ts';
 import { retryUnplaced } from './retryUnplaced.ts';
 import { staircaseYScanAllParts } from './staircaseScan.ts';
 import { refineYPositions } from './yRefinement.ts';
@@ -59,17 +59,19 @@ export class RemnantPlacement extends PlacementBase {
       return count;
     };
 
-    const fill = new RemnantFill(remnant, paths, rotationsOf);
-    step('Main loop', 'Placed', () => fill.run());
+    let unplaced: PlacementPath[] = [];
+    step('Main loop', 'Placed', () => {
+      unplaced = fillRemnant(remnant, paths, rotationsOf);
+      return placed.length;
+    });
     if (placed.length >= 2) step('Step 1', 'Reattached', () => reattachIsolatedParts(remnant));
     step('Step 2', 'Refined', () => refineYPositions(remnant));
     if (groupIndex >= 2) {
       const raised = step('Step 3', 'Staircase Y-scan moved', () => staircaseYScanAllParts(remnant));
       if (raised > 0) step('Step 3.5', 'Nestle compaction moved', () => nestleCompaction(remnant));
-      if (fill.unplaced.length > 0)
-        step('Step 4', 'Retry placed', () => retryUnplaced(remnant, fill.unplaced, rotationsOf));
+      if (unplaced.length > 0) step('Step 4', 'Retry placed', () => retryUnplaced(remnant, unplaced, rotationsOf));
     }
-    return this._buildResult(placed.map(recordOf), fill.unplaced, area, paths.length);
+    return this._buildResult(placed.map(recordOf), unplaced, area, paths.length);
   }
 
   _buildResult(
