@@ -3,12 +3,13 @@ import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../../shared/errors.ts';
 import { t } from '../../shared/i18n/i18n.ts';
-import type { Answer, Responds } from '../../shared/mediator/events.ts';
+import type { Answer, NestedPartCount, Responds } from '../../shared/mediator/events.ts';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
 import { replaceFile } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
+import { sendOnItsWay } from './acceptedSheets.ts';
 import { countParts, describeParts } from './confirmedParts.ts';
 import { FailureToTell } from './FailureToTell.ts';
 import { queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
@@ -50,29 +51,35 @@ export class NestingComplete
   }
 
   async respondToNestingCompleteConfirmed(confirmation: NestingConfirmation): Promise<void> {
+    await sendOnItsWay(this.#accept(confirmation));
+  }
+
+  async respondToNestingStickerCompleteConfirmed(confirmation: NestingConfirmation): Promise<void> {
+    await this.respondToNestingCompleteConfirmed({ ...confirmation, __stickerDispatch: true });
+  }
+
+  /** Answers the parts of the sheet; none when it could not be delivered. */
+  async #accept(confirmation: NestingConfirmation): Promise<readonly NestedPartCount[]> {
     const { jobId = '', hotfolder, processId = '' } = confirmation;
     const workFolder = hotfolder || workFolderPath('hotfolder');
     try {
       const run = runFolderPath(workFolder, processId);
-      await withRunFolder(run, async () => {
+      return await withRunFolder(run, async () => {
         if (this.#delivered.has(jobId)) {
           log.warn(`${jobId}: accepted once more, and delivered already`);
-          return;
+          return [];
         }
         const confirmed = await this.#deliver(confirmation, workFolder, run);
         if (jobId) this.#delivered.add(jobId);
-        await this.#settle(confirmed, workFolder, run, { sheet: false, parts: false });
+        return this.#settle(confirmed, workFolder, run, { sheet: false, parts: false });
       });
     } catch (error) {
       log.error(`${jobId}: the sheet was not delivered: ${messageOf(error)}`);
       const reason = error instanceof FailureToTell ? error.userMessage : messageOf(error);
       const userMessage = t('nesting.deliveryFailed', { error: reason });
       this.mediator.notification('NestingError', { jobId, error: messageOf(error), userMessage });
+      return [];
     }
-  }
-
-  async respondToNestingStickerCompleteConfirmed(confirmation: NestingConfirmation): Promise<void> {
-    await this.respondToNestingCompleteConfirmed({ ...confirmation, __stickerDispatch: true });
   }
 
   async #deliver(confirmation: NestingConfirmation, workFolder: string, run: string): Promise<Confirmed> {
@@ -99,10 +106,15 @@ export class NestingComplete
     workFolder: string,
     run: string,
     saved: SavedRows,
-  ): Promise<void> {
+  ): Promise<readonly NestedPartCount[]> {
     const { layers } = await readLayerRecord(run);
+    let parts: readonly NestedPartCount[] = [];
     try {
-      await this.#record(confirmation, workFolder, run, { sheetNumber: basename(folder), outputPath: print.to, saved });
+      parts = await this.#record(confirmation, workFolder, run, {
+        sheetNumber: basename(folder),
+        outputPath: print.to,
+        saved,
+      });
     } catch (error) {
       log.error(`${confirmation.jobId}: the parts of the sheet were not recorded: ${messageOf(error)}`);
     }
@@ -116,6 +128,7 @@ export class NestingComplete
       cutPdfPath: cut?.to ?? null,
       pdfLayers: layers.length > 0 ? layers.map(String) : null,
     });
+    return parts;
   }
 
   async #record(
@@ -123,10 +136,10 @@ export class NestingComplete
     workFolder: string,
     run: string,
     { sheetNumber, outputPath, saved }: { sheetNumber: string; outputPath: string; saved: SavedRows },
-  ): Promise<void> {
+  ): Promise<readonly NestedPartCount[]> {
     const processId = basename(run);
     const counts = await countParts(join(run, `${processId}_final.svg`));
-    if (counts.length === 0) return;
+    if (counts.length === 0) return [];
     const parts = await describeParts(counts, confirmation.requestedQuantities ?? {}, workFolder);
     const fullyNested = parts.filter(({ remaining }) => remaining === 0);
     const partiallyNested = parts.filter(({ remaining }) => remaining > 0);
@@ -153,6 +166,7 @@ export class NestingComplete
         log.warn(`Part ${uuid} was not taken off the queue: ${messageOf(error)}`);
       }
     }
+    return parts;
   }
 
   async #finishEarlier(workFolder: string, processId: string): Promise<void> {

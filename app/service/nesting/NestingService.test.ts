@@ -1,13 +1,14 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { Payload } from '../../shared/mediator/events.ts';
+import type { NestedPartCount, Payload } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { SettingsService } from '../settings/SettingsService.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
+import { sendOnItsWay } from './acceptedSheets.ts';
 import { flattenedSvgPath } from './groupOrder.ts';
 import type { placeInThread } from './jobThread.ts';
 import { NestingService } from './NestingService.ts';
@@ -133,6 +134,21 @@ it('begins with an empty folder, once the sheet before it is delivered', async (
   await delivery;
   await expect(job).rejects.toThrow('enough');
   expect(existsSync(folder)).toBe(false);
+});
+
+it('leaves out the copies of a sheet that was just accepted, which the window still offers', async () => {
+  const accept = (left: Record<string, number>) => {
+    const parts = Object.entries(left).map(([uuid, remaining]) => ({ uuid, remaining }) as NestedPartCount);
+    void sendOnItsWay(new Promise((resolve) => setTimeout(() => resolve(parts), 20)));
+  };
+  place.mockRejectedValue(new Error('enough'));
+  const groupedItems = { A: [part(5, 'a')], B: [part(1, 'b'), part(1, 'c')], C: [part(3, 'd')] };
+  accept({ a: 2, b: 0, d: 0 });
+  await expect(start({ groupedItems })).rejects.toThrow('enough');
+  expect(place.mock.calls[0]![0].groupedItems).toEqual({ A: [part(2, 'a')], B: [part(1, 'c')] });
+  accept({ a: 0 });
+  await expect(start({ groupedItems: { A: [part(5, 'a')] } })).rejects.toThrow('accepted');
+  expect(place).toHaveBeenCalledOnce();
 });
 
 it('asks for the output profile before it places anything', async () => {

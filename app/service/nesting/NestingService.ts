@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { messageOf } from '../../shared/errors.ts';
+import { t } from '../../shared/i18n/i18n.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type {
   NestingStatus,
@@ -13,6 +14,7 @@ import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { withoutAcceptedCopies } from './acceptedSheets.ts';
 import { FailureToTell } from './FailureToTell.ts';
 import { finishJob } from './finishJob.ts';
 import { sortGroupsByPartHeight } from './groupOrder.ts';
@@ -141,7 +143,11 @@ export class NestingService
   async #nest(jobId: string, order: Payload<'StartNesting'>): Promise<NestingResult | null> {
     const startedAt = performance.now();
     const { signal } = this.#stop;
-    const { groupedItems = {}, productType = '' } = order;
+    const { productType = '', groupedItems: asked = {} } = order;
+    const groupedItems = await withoutAcceptedCopies(asked);
+    if (Object.keys(asked).length > 0 && Object.keys(groupedItems).length === 0) {
+      throw new FailureToTell('All parts are on accepted sheets', t('nesting.nothingLeft'));
+    }
     // Before any time is spent on a sheet that could not be printed.
     if (!isSticker(productType) && (await loadOptions('nesting_options'))?.cutMode === 'qk') {
       await requireQkOutputProfile(log);
