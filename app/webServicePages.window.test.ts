@@ -152,7 +152,6 @@ test('the login of the admin pages comes back after a restart, and lies nowhere 
   application = await startApplication();
   // The browser can lose its store, with an update for instance.
   await application.host.session('persist:admin').removeCookie(site.origin, 'wordpress_logged_in_1');
-  expect(await application.views.restoreAdminCookieBackup()).toBe(true);
   await application.run('qk.send("qk:admin:toggle")');
   await soon(() => expect(requests.at(-1)).toEqual({ url: '/login/?qk_app=1', cookie: loginCookie }));
 });

@@ -7,6 +7,8 @@
  */
 
 export interface Host {
+  /** Sets the browser off, which takes its time until `start` can go on. Whether it works shows there. */
+  launch(): Promise<void>;
   /** Starts the browser behind the windows. Nothing that shows a page works before this resolves. */
   start(): Promise<void>;
 

@@ -41,6 +41,8 @@ export class MemoryHost implements Host {
   readonly #windows: MemoryWindow[] = [];
   readonly #sessions = new Map<string, MemorySession>();
 
+  async launch(): Promise<void> {}
+
   async start(): Promise<void> {
     this.started = true;
   }

@@ -7,6 +7,8 @@ if (window.env.NODE_ENV !== 'development') console.log = console.debug = console
 
 async function start(): Promise<void> {
   await initRendererI18n(await savedLanguage());
+  // The window's frame is readable before its screens are there.
+  translateStaticDOM();
   // Loading the module builds and initialises the screens; they translate in the chosen language.
   const { mediator } = await import('./mediator/AppMediator.ts');
   translateStaticDOM();

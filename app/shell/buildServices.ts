@@ -42,5 +42,7 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, l
   } satisfies Services;
 
   bus.setServices(services);
-  for (const key of Object.keys(services) as (keyof Services)[]) registry.register(key, services[key]);
+  // It only answers on the bus: there is nothing to start.
+  const { nestingComplete: _, ...started } = services;
+  for (const key of Object.keys(started) as (keyof typeof started)[]) registry.register(key, started[key]);
 }

@@ -56,7 +56,8 @@ export interface Views {
   /** Observes `AdminNavigate` and `AdminLogout` on the main bus. */
   observeAdminEvents(): void;
   saveAdminCookieBackup(): Promise<boolean>;
-  restoreAdminCookieBackup(): Promise<boolean>;
+  /** The admin pages wait for it; done ahead of them, they open at once. */
+  bringBackAdminLogin(): Promise<void>;
   completeAdminLogin(completion: LoginCompletion): void;
   resolveAuthInitAck(acknowledgement: LoginAcknowledgement): void;
   /** On the taskbar, where a user who looks elsewhere sees it. */

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createDesktop } from '../desktop/index.ts';
 import type {
@@ -13,6 +13,7 @@ import type {
 } from '../index.ts';
 import { BrowserProcess } from './browser/BrowserProcess.ts';
 import { findBrowser } from './browser/findBrowser.ts';
+import { fontEnvironment } from './browser/fonts.ts';
 import { endLeftoverBrowser, noteBrowser } from './browser/leftover.ts';
 import { environmentWithoutMenuEntries, removeMenuEntries } from './browser/menuEntries.ts';
 import { Channels } from './Channels.ts';
@@ -24,6 +25,7 @@ import { keepWindowPlace } from './mainWindowPlace.ts';
 import { type MenuCommand, menuKeys } from './menuKeys.ts';
 import { ChromiumPage } from './page/ChromiumPage.ts';
 import { Parcels } from './page/Parcels.ts';
+import { warmFrame } from './page/warmFrame.ts';
 import { TargetGone } from './protocol/Connection.ts';
 import { ChromiumSession } from './session/ChromiumSession.ts';
 import { Shell, shellManifestId } from './shell/Shell.ts';
@@ -45,10 +47,12 @@ export class ChromiumHost implements Host {
   readonly #parcels: Parcels;
   readonly #profileDir: string;
   #menuKeys = menuKeys([]);
+  #launched: Promise<BrowserProcess> | undefined;
   #browser: BrowserProcess | undefined;
   #shell: Shell | undefined;
   #mainShell: ShellWindow | undefined;
   #mainFrame: Promise<ShellFrame> | undefined;
+  #warmFrame: Promise<ShellFrame> | undefined;
 
   constructor(private readonly options: Options) {
     this.#parts = createDesktop(options);
@@ -73,35 +77,47 @@ export class ChromiumHost implements Host {
     return this.#parts.protection;
   }
 
+  async launch(): Promise<void> {
+    this.#launched ??= this.#launchBrowser();
+    await this.#launched.catch(() => undefined); // Told by `start`, which needs the browser.
+  }
+
   async start(): Promise<void> {
-    const { headless, log } = this.options;
-    if (headless) log('The window runs without a display.');
-    await this.#parcels.clear();
-    const browser = await this.#startBrowser();
+    if (this.options.headless) this.options.log('The window runs without a display.');
+    const browser = await (this.#launched ??= this.#launchBrowser());
     try {
       const manifestId = await shellManifestId(this.#profileDir);
       const { connection } = browser;
       this.#shell = new Shell(connection, this.#server, manifestId, () => removeMenuEntries(this.#profileDir));
-      await this.#shell.start();
-      // Sessions take over what pages download.
-      await connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true });
-      await this.#openMainShell(this.#shell);
+      await Promise.all([
+        this.#shell.start(),
+        // Sessions take over what pages download.
+        connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true }),
+        this.#openMainShell(this.#shell),
+      ]);
     } catch (error) {
       if (error instanceof TargetGone) throw new Error(`The browser ended while it started: ${await browser.ended}`);
       throw error;
     }
   }
 
-  async #startBrowser(): Promise<BrowserProcess> {
-    const { headless, debuggingPort, browserArguments, log } = this.options;
+  async #launchBrowser(): Promise<BrowserProcess> {
+    const { headless, debuggingPort, browserArguments, fontsDir, log } = this.options;
     const program = findBrowser();
-    await endLeftoverBrowser(this.#profileDir);
+    await mkdir(this.#profileDir, { recursive: true });
+    const [shellPort, environment, fonts] = await Promise.all([
+      this.#server.listen(),
+      environmentWithoutMenuEntries(this.#profileDir),
+      fontEnvironment(this.#profileDir, fontsDir),
+      endLeftoverBrowser(this.#profileDir),
+      this.#parcels.clear(),
+    ]);
     const browser = new BrowserProcess({
       program,
       profileDir: this.#profileDir,
-      environment: await environmentWithoutMenuEntries(this.#profileDir),
+      environment: { ...environment, ...fonts },
       headless,
-      shellPort: await this.#server.listen(),
+      shellPort,
       shellHost: SHELL_HOST,
       ...(debuggingPort !== undefined && { debuggingPort }),
       ...(browserArguments && { extraArguments: browserArguments }),
@@ -117,7 +133,8 @@ export class ChromiumHost implements Host {
     this.#mainShell = window;
     // The main page's frame takes a while to be ready, so it is made ahead of its page.
     this.#mainFrame = window.addFrame(MAIN_PARTITION);
-    this.#report(this.#mainFrame);
+    this.#warmFrame = this.#mainFrame.then((frame) => warmFrame(shell.connection.browser, frame));
+    this.#report(this.#warmFrame);
     if (!this.options.headless) this.#report(keepWindowPlace(window, this.#parts.windowPlace));
     return window;
   }
@@ -132,7 +149,7 @@ export class ChromiumHost implements Host {
     if (!this.#shell || !this.#mainShell) throw new Error('The host has not started');
     // Where an application outlives its windows, its main window can be opened again.
     const shell = this.#mainShell.target.gone ? await this.#openMainShell(this.#shell) : this.#mainShell;
-    const window = await this.#openIn(shell, options, this.#mainFrame);
+    const window = await this.#openIn(shell, options, this.#warmFrame);
     // The browser as a whole is dark.
     const features = [{ name: 'prefers-color-scheme', value: options.theme }];
     if (options.theme === 'light') await window.page.target.send('Emulation.setEmulatedMedia', { features });

@@ -9,6 +9,8 @@ export interface ChromiumHostOptions {
   log(message: string): void;
   /** Where the page interface scripts lie, when not in the application folder. */
   readonly pageScriptsDir?: string;
+  /** Typefaces for the pages, beside those of the system. */
+  readonly fontsDir?: string;
   /** Lets outside tools on this machine drive the window: development runs only. */
   readonly debuggingPort?: number;
   /** Without a window on the screen. When it isn't said: where there is no display. */

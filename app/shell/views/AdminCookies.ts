@@ -3,8 +3,7 @@ import type { Cookie, Host, HostSession, Unsubscribe } from '../../host/index.ts
 import { replaceFile } from '../../service/base/files.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { webService } from '../../shared/webService.ts';
-
-export const ADMIN_PARTITION = 'persist:admin';
+import { ADMIN_PARTITION } from './adminPartition.ts';
 
 const SESSION_COOKIES = ['wordpress_logged_in_', 'wordpress_sec_'];
 const LOGIN_COOKIES = ['moxtrel_login_id', 'moxtrelLogin'];
@@ -18,6 +17,7 @@ type SavedCookie = Omit<Cookie, 'sameSite'> & { sameSite?: Cookie['sameSite'] };
  */
 export class AdminCookies {
   readonly #steps = new SerialQueue();
+  #ready: Promise<void> | undefined;
 
   constructor(
     private readonly host: Host,
@@ -33,6 +33,12 @@ export class AdminCookies {
     const { hostname } = new URL(webService.origin);
     const cookies = await this.session.cookies();
     return cookies.filter(({ domain }) => (isHostOnly(domain) ? domain === hostname : isWithin(hostname, domain)));
+  }
+
+  /** Resolves when the login of the last run is there, also if the browser has lost it meanwhile. */
+  ready(): Promise<void> {
+    this.#ready ??= this.bringBackLost().catch(() => undefined); // The user can log in once more.
+    return this.#ready;
   }
 
   /** Answers whether there was a login to keep, and it is kept. */
@@ -60,6 +66,10 @@ export class AdminCookies {
       if (!isLoginCookie(cookie) || !isWithin(cookie.domain, webService.cookieDomain)) return;
       this.follow(removed).catch(() => undefined); // The copy is written once more before the application quits.
     });
+  }
+
+  private async bringBackLost(): Promise<void> {
+    if ((await this.ofHost()).length === 0) await this.restore();
   }
 
   private async follow(removed: boolean): Promise<void> {

@@ -5,8 +5,9 @@ import type { CookieFacts, OneWayChannels } from '../../shared/channels.ts';
 import type { SerialQueue } from '../../shared/serial.ts';
 import { webService } from '../../shared/webService.ts';
 import type { ShellContext } from '../context.ts';
-import { ADMIN_PARTITION, type AdminCookies } from './AdminCookies.ts';
+import type { AdminCookies } from './AdminCookies.ts';
 import { reportAdminLoginStatus } from './adminLoginStatus.ts';
+import { ADMIN_PARTITION } from './adminPartition.ts';
 import { boundsWithin, PAGE_INSETS } from './layout.ts';
 import { keepWindowsInside, loadQuietly, VIEW_USER_AGENT } from './outside.ts';
 
@@ -87,6 +88,7 @@ export class AdminView {
     return this.steps.run(async () => {
       const { host, stage } = this.shell;
       if (!stage.mainWindow || stage.adminView) return;
+      await this.cookies.ready();
       this.nonce = randomBytes(16).toString('hex');
       const view = await host.createView({
         script: 'admin',

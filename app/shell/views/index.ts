@@ -13,6 +13,7 @@ import { LoginSession } from '../login/LoginSession.ts';
 import { registerLoginChannels } from '../login/loginChannels.ts';
 import { AdminCookies } from './AdminCookies.ts';
 import { AdminView } from './AdminView.ts';
+import { prepareAdminPartition } from './adminPartition.ts';
 import { LoginWindow } from './LoginWindow.ts';
 import { ManagerView } from './ManagerView.ts';
 import { openMainWindow } from './mainWindow.ts';
@@ -38,6 +39,7 @@ export function createViews(shell: ShellContext): Views {
   // A window shows one embedded view at a time, so both take their steps in one line.
   const steps = new SerialQueue();
   const cookies = new AdminCookies(host, inUserData('admin_cookies_backup.json'));
+  prepareAdminPartition(cookies.session);
   const adminView = new AdminView(shell, cookies, steps);
   const managerView = new ManagerView(shell, directRemote, () => login.handoff, steps);
 
@@ -59,7 +61,7 @@ export function createViews(shell: ShellContext): Views {
       bus.addObserver('AdminLogout', adminView, () => adminView.logOut());
     },
     saveAdminCookieBackup: () => cookies.save(),
-    restoreAdminCookieBackup: () => cookies.restore(),
+    bringBackAdminLogin: () => cookies.ready(),
     completeAdminLogin: (completion) => void login.complete(completion),
     resolveAuthInitAck: (acknowledgement) => login.acknowledge(acknowledgement),
     showIntakeProgress: (progress) => taskbar.show(progress),

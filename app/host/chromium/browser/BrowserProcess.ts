@@ -77,7 +77,10 @@ function browserArguments(options: BrowserOptions): string[] {
     `--user-data-dir=${options.profileDir}`,
     `--host-resolver-rules=MAP ${options.shellHost} 127.0.0.1:${options.shellPort}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
-    '--disable-features=Translate,MediaRouter',
+    // A renderer in reserve would be of no use: each of our pages has a store, and so a process, of its own.
+    '--disable-features=Translate,MediaRouter,SpareRendererForSitePerProcess',
+    // Extensions installed for everybody on this computer have no business in the application's window.
+    '--disable-extensions',
     // The browser's own menus and boxes match the application's dark window.
     '--force-dark-mode',
     '--no-startup-window',

@@ -17,7 +17,7 @@ export class Shell {
   readonly #frames: Newcomers;
 
   constructor(
-    private readonly connection: Connection,
+    readonly connection: Connection,
     private readonly server: ShellServer,
     private readonly manifestId: string,
     private readonly onInstalled: () => Promise<void>,

@@ -1,0 +1,94 @@
+import { join } from 'node:path';
+import type { Host } from './host/index.ts';
+import { applicationDataDir, type Runtime } from './service/base/runtime.ts';
+import { initLogger } from './service/base/ServiceLogger.ts';
+import { serviceMediator } from './service/base/ServiceMediator.ts';
+import { serviceRegistry } from './service/base/ServiceRegistry.ts';
+import { killEngineProcesses } from './service/engine/engineProcesses.ts';
+import { getDaemon, shutdownDaemon } from './service/engine/pythonDaemon.ts';
+import { killAllSpawnedProcesses, spawnPython } from './service/engine/spawnPython.ts';
+import * as outputProfiles from './service/icc/outputProfiles.ts';
+import { config } from './shared/mediator/Config.ts';
+import { buildServices } from './shell/buildServices.ts';
+import { registerMainWindowChannels } from './shell/channels/index.ts';
+import type { ShellContext, Views } from './shell/context.ts';
+import { createShell } from './shell/createShell.ts';
+import { ensureDeviceKey } from './shell/deviceKey.ts';
+import { takeOverDownloads } from './shell/downloads.ts';
+import { applyFreshInstallDefaults, formatFreshInstallLog } from './shell/firstInstall.ts';
+import { startEnabledWatchers } from './shell/hotFolderWatchers.ts';
+import { copyIllustratorAssets, refreshPlugin } from './shell/illustratorFiles.ts';
+import { applicationMenu } from './shell/menu.ts';
+import { attempt } from './shell/outcome.ts';
+import { relayNotifications } from './shell/relay.ts';
+import type { ServiceLookup } from './shell/services.ts';
+import { shutDownBeforeQuit } from './shell/shutDown.ts';
+import { startServices } from './shell/startServices.ts';
+import { loadTranslation } from './shell/translation.ts';
+import { createViews } from './shell/views/index.ts';
+
+/** Everything that the application consists of, in the order in which it comes to life. */
+export async function runApplication(host: Host, runtime: Runtime): Promise<void> {
+  const { appDir, resourcesDir, userDataDir, isPackaged } = runtime;
+  initLogger();
+  const installation = applyFreshInstallDefaults(userDataDir, { version: runtime.version });
+  if (installation.fresh) console.log(formatFreshInstallLog(installation));
+  if (!isPackaged) config.useDevelopmentEngine(process.execPath, join(resourcesDir, 'python/engine.js'));
+
+  const shell = createShell({
+    host,
+    runtime,
+    bus: serviceMediator,
+    services: serviceRegistry as ServiceLookup,
+    engine: { getDaemon, spawnPython },
+    outputProfiles,
+    translation: await loadTranslation(appDir),
+  });
+  registerMainWindowChannels(shell);
+  const views = createViews(shell);
+  relayNotifications(shell, views);
+
+  shutDownBeforeQuit(shell, views, { shutdownDaemon, killAllSpawnedProcesses, killEngineProcesses });
+  process.on('exit', killEngineProcesses);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.life.quit());
+  host.life.onSecondStart(() => shell.stage.mainWindow?.bringToFront());
+  host.life.onAllWindowsClosed(() => {
+    if (process.platform !== 'darwin') host.life.quit();
+  });
+
+  // A step that only serves comfort must not keep the window from opening.
+  await attempt('Leftover engine processes', killEngineProcesses);
+  // The page asks for its settings as soon as it is there, so the services that answer are built before it.
+  await attempt('Services', () => buildServices(serviceMediator, serviceRegistry, host.life));
+  await openWindow(shell, views);
+  void attempt('Admin login', () => views.bringBackAdminLogin());
+  await attempt('Services', async () => {
+    await startServices(shell, serviceRegistry, views);
+    await startEnabledWatchers(shell);
+  });
+}
+
+async function openWindow(shell: ShellContext, views: Views): Promise<void> {
+  const { host, runtime } = shell;
+  try {
+    // The system may ask the user to open the store; the window does not wait for that.
+    const deviceKey = attempt('Device key', () => ensureDeviceKey(host.credentials), 5000);
+    await host.start();
+    await attempt('Menu', () => host.setMenu(applicationMenu));
+    await Promise.all([attempt('Caches', () => host.session().clearCaches()), deviceKey]);
+    await attempt('Downloads', () => takeOverDownloads(shell));
+    await attempt('Illustrator files', () => copyIllustratorAssets(runtime.resourcesDir, runtime.userDataDir));
+    await attempt('Illustrator plug-in', () =>
+      refreshPlugin(join(runtime.resourcesDir, 'assets/illustrator/bridge'), pluginDir()),
+    );
+    await views.openMainWindow();
+  } catch (error) {
+    // Without a window nobody could use or end the application.
+    console.error('[Main] The window could not be opened:', error);
+    host.life.exit(1);
+  }
+}
+
+function pluginDir(): string {
+  return join(applicationDataDir(process.env), 'Adobe/CEP/extensions/MoxtrelBridge');
+}
