@@ -1,4 +1,5 @@
 import { checkPolygonCollision, findBestPositionXPriority } from '../../lib/node-nofit/index.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { type Bounds, getPolygonBounds, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
 import { GAP_EPS, polygonsOverlap } from './gapTests.ts';
 import { findIsolatedParts } from './isolatedCopies.ts';
@@ -102,7 +103,7 @@ function foundByScan(remnant: Remnant, copy: PlacedCopy, others: readonly Placed
     if (!others.some(({ outline }) => collide(moved.outline, outline, padding))) return moved;
     logger.log('Strategy 5 FAILED: collision detected');
   } catch (error) {
-    logger.log(`Strategy 5 FAILED: ${(error as Error).message}`);
+    logger.log(`Strategy 5 FAILED: ${messageOf(error)}`);
   }
   return null;
 }

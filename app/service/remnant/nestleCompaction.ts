@@ -1,4 +1,5 @@
 import { ShiftedGroup } from '../../lib/node-nofit/index.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { type Bounds, translatePolygon } from '../../shared/geometry/polygon.ts';
 import { GAP_EPS } from './gapTests.ts';
 import { moved, type PlacedCopy } from './PlacedCopy.ts';
@@ -44,7 +45,7 @@ export function nestleCompaction(remnant: Remnant): number {
       count++;
     }
   } catch (error) {
-    logger.error(`Nestle compaction error: ${(error as Error).message}`);
+    logger.error(`Nestle compaction error: ${messageOf(error)}`);
   }
   logger.fileOnly(`Nestle compaction: ${count} moved in ${spent().toFixed(0)} ms`);
   return count;

@@ -75,6 +75,14 @@ test('nearly level lower edges become one step, and the lowest counts', () => {
   expect([bottoms(10, 10.4), bottoms(10, 10.5), bottoms(10, 10.4, 10.8, 11.2)]).toEqual([[10.4], [10, 10.5], [11.2]]);
 });
 
+test.each<[string, Box]>([
+  ['right', [0, 0, 98.99, 60]],
+  ['lower', [0, 0, 100, 58.99]],
+])('a hair of room along the %s edge still is an outline', (_edge, placed) => {
+  expect(extractRemnantStraightLine(sheet, [box(placed)], GAP)).toHaveLength(4);
+  expect(extractRemnantFromAllPlacements(sheet, [box(placed)], GAP)).toHaveLength(4);
+});
+
 test('the notches of register marks stay in the remnant', () => {
   const { bin } = sampleBin();
   const remnant = extractRemnantStraightLine(bin, [box([1, 1, 100, 40])], GAP)!;

@@ -98,7 +98,11 @@ function largestRest(bin: Polygon, cuts: readonly Box[]): Polygon | null {
   const pieces = subtract([toPath(bin)], cuts.map(rectangle));
   const sizes = pieces.map((piece) => Math.abs(signedArea(piece)));
   const largest = pieces[sizes.indexOf(Math.max(...sizes))];
-  return largest ? simplifyPolygon(toPolygon(largest), TOLERANCE) : null;
+  if (!largest) return null;
+  const outline = toPolygon(largest);
+  const simpler = simplifyPolygon(outline, TOLERANCE);
+  // A strip thinner than the tolerance would become a line, which is no bin.
+  return simpler.length < 3 ? outline : simpler;
 }
 
 function rectangle({ minX, minY, maxX, maxY }: Box): Path {

@@ -1,4 +1,5 @@
 import { findPositionStaircaseYScan } from '../../lib/node-nofit/index.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { polygonsOverlap } from './gapTests.ts';
 import { highestGroupLift, LEAST_LIFT } from './groupLift.ts';
 import { moved, type PlacedCopy, standing } from './PlacedCopy.ts';
@@ -44,7 +45,7 @@ export function staircaseYScanAllParts(remnant: Remnant): number {
       count++;
     }
   } catch (error) {
-    logger.error(`Staircase Y-scan error: ${(error as Error).message}`);
+    logger.error(`Staircase Y-scan error: ${messageOf(error)}`);
   }
   return count;
 }

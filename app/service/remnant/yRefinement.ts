@@ -1,4 +1,5 @@
 import { refineYPositionUpward } from '../../lib/node-nofit/index.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { standing } from './PlacedCopy.ts';
 import { placementCompleteness } from './placementCompleteness.ts';
 import { othersThan, type Remnant } from './Remnant.ts';
@@ -41,7 +42,7 @@ export function refineYPositions(remnant: Remnant): number {
       logger.fileOnly(`Part ${copy.id} (${check.reason}): raised by ${higher.improved.toFixed(2)}`);
     }
   } catch (error) {
-    logger.error(`Y refinement error: ${(error as Error).message}`);
+    logger.error(`Y refinement error: ${messageOf(error)}`);
   }
   return lifted;
 }
