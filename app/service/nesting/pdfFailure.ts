@@ -13,7 +13,7 @@ const NOTE = 'nested.failed';
 export async function notePdfFailure(folder: string, reason: string, groupedItems: GroupedItems): Promise<void> {
   const told = Object.values(groupedItems)
     .flat()
-    .reduce((text, item) => text.replaceAll(join(item.folderPath, 'original.pdf'), item.fileName), reason);
+    .reduce((text, item) => text.replaceAll(join(item.folderPath, 'original.pdf'), () => item.fileName), reason);
   await replaceFile(join(folder, NOTE), told).catch(() => undefined); // The sheet is then refused without a reason.
 }
 

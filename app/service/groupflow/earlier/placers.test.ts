@@ -6,6 +6,7 @@ import { checkSheet } from '../../placement/sheetCheck.ts';
 import { loadPolygons } from '../loadPolygons.ts';
 import { nfp, rectangle, sampleJob, singleParts } from '../sampleJob.ts';
 import { gridScanDirectPlacement, shouldUseGridScan } from './directGridScan.ts';
+import { placePartsGridSampling } from './sampledRows.ts';
 import { testNFP } from './testNFP.ts';
 import { modifyUuidWithRow, placePartsTwoPhase } from './twoPhase.ts';
 
@@ -25,6 +26,21 @@ test('copies stand in rows that close up, and carry their place in their uuid', 
   expect(polygons.at(-1)!.uuid).toMatch(/^a-[1-9]+-\d+-d$/);
   expect(modifyUuidWithRow('a-b', 1, 5)).toBe('a-b-r1-5');
   expect(await placePartsTwoPhase(job, [], bin)).toBeNull();
+});
+
+test('copies laid by sampling keep clear of earlier groups, and those without a place are counted', async () => {
+  const job = sampleJob([[{ name: 'T', outline: shapes.letterT(40), quantity: 60 }]]);
+  const earlier = rectangle(30, 30, 60, 2);
+  job.placedPartsExclusions.push(earlier);
+  const bin = rectangle(120, 80);
+  const placement = (await placePartsGridSampling(job, job.order.groupedItems['Group_0']!, bin))!;
+  const { polygons } = placement;
+  const report = checkSheet([...outlinesOf(polygons), earlier], bin);
+  expect(report).toMatchObject({ overlap: 0, outside: 0 });
+  expect(report.smallestGap).toBeGreaterThan(units(2) - 1e-4);
+  expect(polygons.length).toBeGreaterThan(20);
+  expect(placement).toMatchObject({ unplaced: 60 - polygons.length, fitness: polygons.length / 60 });
+  expect(job.unplacedParts.list).toEqual([]);
 });
 
 test('an intricate bin can be filled by scans alone', async () => {

@@ -1,0 +1,35 @@
+import { type BinPolygon, getPolygonBounds, rotatePolygon } from '../../../shared/geometry/polygon.ts';
+import type { NestItem } from '../../../shared/nest/groupedItems.ts';
+import type { GroupPlacement, GroupPlacerOptions, PlacementJob } from '../../nesting/records.ts';
+import { placePathsGridSampling } from '../../sampling/gridSampling.ts';
+import { loadCopies } from '../partOutlines.ts';
+import { gapInUnits } from '../rowGroups.ts';
+
+/** Lays copies in rows by trying a few positions for each. Copies without a place are counted, and no more. */
+export async function placePartsGridSampling(
+  job: PlacementJob,
+  items: readonly NestItem[],
+  bin: BinPolygon,
+  { padding, angleStep = 90 }: Pick<GroupPlacerOptions, 'padding'> & { angleStep?: number } = {},
+): Promise<GroupPlacement | null> {
+  const { logger, placedPartsExclusions: externalExclusions, placementAlgorithm } = job;
+  const copies = await loadCopies(job, items, job.getGroupPlacementRotations());
+  if (copies.length === 0) {
+    logger.warn('No parts loaded for Grid Sampling');
+    return null;
+  }
+  const options = { angleStep, padding: gapInUnits(job, padding), externalExclusions };
+  const { spacing } = placementAlgorithm.config;
+  const result = await placePathsGridSampling(copies, bin, options, { spacing, logger });
+  if (!result) {
+    logger.warn('Grid Sampling failed');
+    return null;
+  }
+  const polygons = (result.placements[0] ?? []).map(({ id, x, y, rotation }) => {
+    const { polygon, source = '' } = copies[id]!;
+    return { id, x, y, rotation, uuid: source, polygon: rotatePolygon(polygon, rotation) };
+  });
+  const { width, height } = getPolygonBounds(bin);
+  const fitness = polygons.length / copies.length;
+  return { placements: [polygons], polygons, fitness, unplaced: result.unplaced.length, area: width * height };
+}
