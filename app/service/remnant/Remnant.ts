@@ -21,6 +21,8 @@ export interface Remnant {
   readonly placed: PlacedCopy[];
   readonly logger: ServiceLogger;
   isInsideBin(outline: Polygon): boolean;
+  /** To be awaited between copies: the window must not wait for a whole group. */
+  pause(): Promise<void>;
 }
 
 export const outlinesOf = (copies: readonly Standing[]): Polygon[] => copies.map(({ outline }) => outline);

@@ -39,9 +39,10 @@ export class RemnantFill {
     this.#startY = remnant.binBounds.minY;
   }
 
-  run(): void {
+  async run(): Promise<void> {
     const { paths, remnant } = this;
     for (let index = 0; index < paths.length; index++) {
+      await remnant.pause();
       if (this.#failedFullScans >= MAX_FULLSCAN_FALLBACKS) {
         const limit = `fallback limit ${MAX_FULLSCAN_FALLBACKS} reached`;
         this.#giveUpFrom(index, limit);

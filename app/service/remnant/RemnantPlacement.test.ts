@@ -93,6 +93,17 @@ test('a part that fits nowhere is tried for two copies and once again at the end
   expect(warn).toHaveBeenCalledWith(expect.stringMatching(/^Remnant full .* remaining 8 parts as unplaced$/));
 });
 
+test('other work has its turn while copies are placed', async () => {
+  let now = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 100));
+  const done: string[] = [];
+  const placing = place(square, 3, bin, { groupIndex: 1 }).then(() => done.push('placed'));
+  setImmediate(() => done.push('other work'));
+  await placing;
+  clock.mockRestore();
+  expect(done).toEqual(['other work', 'placed']);
+});
+
 test('no copies are an empty answer', async () => {
   expect(await placer.placePathsInRemnant([], square, null)).toMatchObject({ placements: [[]], unplaced: [] });
 });

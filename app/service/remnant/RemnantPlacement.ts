@@ -11,6 +11,7 @@ import { recordOf } from './PlacedCopy.ts';
 import type { Remnant } from './Remnant.ts';
 import { retryUnplaced } from './retryUnplaced.ts';
 import { staircaseYScanAllParts } from './staircaseScan.ts';
+import { inTurns } from './turns.ts';
 import { refineYPositions } from './yRefinement.ts';
 
 export interface RemnantOptions {
@@ -51,25 +52,26 @@ export class RemnantPlacement extends PlacementBase {
 
     const groupRotations = paths[0]!.allowedRotations ?? [0, 180];
     const rotationsOf = ({ allowedRotations }: PlacementPath) => allowedRotations ?? groupRotations;
-    const step = (name: string, outcome: string, work: () => number) => {
+    const step = async (name: string, outcome: string, work: () => Promise<number>) => {
       const started = performance.now();
-      const count = work();
+      const count = await work();
       logger.log(`${name}: ${(performance.now() - started).toFixed(0)} ms`);
       if (count > 0) logger.log(`>>> ${outcome} ${count} part(s)`);
       return count;
     };
 
     let unplaced: PlacementPath[] = [];
-    step('Main loop', 'Placed', () => {
-      unplaced = fillRemnant(remnant, paths, rotationsOf);
+    await step('Main loop', 'Placed', async () => {
+      unplaced = await fillRemnant(remnant, paths, rotationsOf);
       return placed.length;
     });
-    if (placed.length >= 2) step('Step 1', 'Reattached', () => reattachIsolatedParts(remnant));
-    step('Step 2', 'Refined', () => refineYPositions(remnant));
+    if (placed.length >= 2) await step('Step 1', 'Reattached', () => reattachIsolatedParts(remnant));
+    await step('Step 2', 'Refined', () => refineYPositions(remnant));
     if (groupIndex >= 2) {
-      const raised = step('Step 3', 'Staircase Y-scan moved', () => staircaseYScanAllParts(remnant));
-      if (raised > 0) step('Step 3.5', 'Nestle compaction moved', () => nestleCompaction(remnant));
-      if (unplaced.length > 0) step('Step 4', 'Retry placed', () => retryUnplaced(remnant, unplaced, rotationsOf));
+      const raised = await step('Step 3', 'Staircase Y-scan moved', () => staircaseYScanAllParts(remnant));
+      if (raised > 0) await step('Step 3.5', 'Nestle compaction moved', () => nestleCompaction(remnant));
+      if (unplaced.length > 0)
+        await step('Step 4', 'Retry placed', () => retryUnplaced(remnant, unplaced, rotationsOf));
     }
     return this._buildResult(placed.map(recordOf), unplaced, area, paths.length);
   }
@@ -109,6 +111,7 @@ export class RemnantPlacement extends PlacementBase {
       placed: [],
       logger: this.logger,
       isInsideBin: (outline) => this.polygonInsideBin(outline, binPolygon),
+      pause: inTurns(),
     };
   }
 }

@@ -75,6 +75,7 @@ function sheetOf(placements: readonly OutlinedPlacement[], binPolygon: Polygon):
     }),
     logger: silentLogger,
     isInsideBin: (outline) => placer.polygonInsideBin(outline, binPolygon),
+    pause: async () => undefined,
   };
 }
 

@@ -39,6 +39,7 @@ function remnantWith(places: readonly Place[], bin: Polygon = box(200, 100), ear
     placed: places.map(([x, y, polygon = square, rotation = 0], id) => standing({ id, polygon }, rotation, { x, y })),
     logger: silentLogger,
     isInsideBin: (outline) => placer.polygonInsideBin(outline, bin),
+    pause: async () => undefined,
   };
 }
 
@@ -101,10 +102,10 @@ test.each<[string, Place[], number[] | null]>([
   ['a neighbour within its own width holds it', [[0, 0], [100, 30], [120, 30], low], null],
   ['a part close above it holds it', [[0, 0], [100, 20], [100, 31.4], low], null],
   ['nothing that could rise', [[0, 0], [100, 1], low], null],
-])('isolated copies: %s', (_name, places, moved) => {
+])('isolated copies: %s', async (_name, places, moved) => {
   const remnant = remnantWith(places);
   const before = placesOf(remnant);
-  expect(reattachIsolatedParts(remnant)).toBe(moved ? 1 : 0);
+  expect(await reattachIsolatedParts(remnant)).toBe(moved ? 1 : 0);
   expect(placesOf(remnant)).toEqual(moved ? [...before.slice(0, -1), moved] : before);
 });
 
@@ -139,14 +140,14 @@ test.each<[string, [number, number, number, number], Polygon[], Polygon[], strin
   expect(check.reason).toBe(reason);
 });
 
-test('copies without anything above them rise, each as far as those before it now let it', () => {
+test('copies without anything above them rise, each as far as those before it now let it', async () => {
   const remnant = remnantWith([
     [1, 1],
     [1, 30],
     [1, 60],
     [50, 12.3],
   ]);
-  expect(refineYPositions(remnant)).toBe(2);
+  expect(await refineYPositions(remnant)).toBe(2);
   // The last one's upper edge is level with those that rest below the first.
   expect(placesOf(remnant)).toEqual([
     [1, 1],
@@ -156,7 +157,7 @@ test('copies without anything above them rise, each as far as those before it no
   ]);
 });
 
-test('interlocked copies that hold one another down rise as one', () => {
+test('interlocked copies that hold one another down rise as one', async () => {
   const pair = (second: number): Place[] => [
     [0, 0, box(30, 5)],
     [0.1, 9.25, tent],
@@ -164,7 +165,7 @@ test('interlocked copies that hold one another down rise as one', () => {
   ];
   const corridor = box(30, 60);
   const remnant = remnantWith(pair(6.3), corridor);
-  expect(staircaseYScanAllParts(remnant)).toBe(2);
+  expect(await staircaseYScanAllParts(remnant)).toBe(2);
   expect(placesOf(remnant)).toEqual([
     [0, 0],
     [0.1, 6.1],
@@ -172,7 +173,7 @@ test('interlocked copies that hold one another down rise as one', () => {
   ]);
 });
 
-test('a copy alone passes what is in its way, by no more than half its width', () => {
+test('a copy alone passes what is in its way, by no more than half its width', async () => {
   const ceiling = (width: number): Place[] => [
     [0, 0],
     [0, 11, box(width, 3)],
@@ -181,7 +182,7 @@ test('a copy alone passes what is in its way, by no more than half its width', (
   const corridor = box(42, 100);
   const near = remnantWith(ceiling(3.5), corridor);
   const far = remnantWith(ceiling(40), corridor);
-  expect([staircaseYScanAllParts(near), staircaseYScanAllParts(far)]).toEqual([1, 1]);
+  expect([await staircaseYScanAllParts(near), await staircaseYScanAllParts(far)]).toEqual([1, 1]);
   expect([placesOf(near)[2], placesOf(far)[2]]).toEqual([
     [4.5, 11],
     [1, 15],
@@ -235,9 +236,9 @@ test.each<[string, Place[], number[] | null]>([
     ],
     null,
   ],
-])('slides to the left: %s', (_name, places, moved) => {
+])('slides to the left: %s', async (_name, places, moved) => {
   const remnant = remnantWith(places);
   const before = placesOf(remnant);
-  nestleCompaction(remnant);
+  await nestleCompaction(remnant);
   expect(placesOf(remnant)).toEqual(moved ? [...before.slice(0, -1), moved] : before);
 });

@@ -12,12 +12,13 @@ interface Target extends Point {
 }
 
 /** Moves copies that were left alone next to the others. Answers how many. */
-export function reattachIsolatedParts(remnant: Remnant): number {
+export async function reattachIsolatedParts(remnant: Remnant): Promise<number> {
   const { placed, logger } = remnant;
   const isolated = findIsolatedParts(remnant, placed[0]!.bounds.width);
   if (isolated.length === 0) logger.log('No isolated parts detected');
   let reattached = 0;
   for (const index of isolated) {
+    await remnant.pause();
     const copy = placed[index]!;
     const others = othersThan(placed, index);
     const moved = besideOthers(remnant, copy, others) ?? foundByScan(remnant, copy, others);

@@ -23,7 +23,7 @@ interface Slide {
  * Slides copies to the left in their rows until they touch something, when that leaves less room beside them. Answers
  * how many moved.
  */
-export function nestleCompaction(remnant: Remnant): number {
+export async function nestleCompaction(remnant: Remnant): Promise<number> {
   const { placed, logger } = remnant;
   const started = performance.now();
   const spent = () => performance.now() - started;
@@ -31,6 +31,7 @@ export function nestleCompaction(remnant: Remnant): number {
   let count = 0;
   try {
     for (const index of fromLeft) {
+      await remnant.pause();
       if (spent() > TIME_BUDGET_MS) {
         logger.warn(`Nestle time budget reached (${count} moved)`);
         break;

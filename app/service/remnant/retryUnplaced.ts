@@ -4,15 +4,16 @@ import type { Remnant } from './Remnant.ts';
 import { fullBinScanFallback } from './scans.ts';
 
 /** Offers the room that the steps before have made to the copies left over. Answers how many found a place. */
-export function retryUnplaced(
+export async function retryUnplaced(
   remnant: Remnant,
   unplaced: PlacementPath[],
   rotationsOf: (path: PlacementPath) => number[],
-): number {
+): Promise<number> {
   const { placed, logger, isInsideBin } = remnant;
   const failed = new Set<string>();
   let count = 0;
   for (let index = unplaced.length - 1; index >= 0; index--) {
+    await remnant.pause();
     const path = unplaced[index]!;
     const signature = shapeSignature(path);
     if (failed.has(signature)) continue;

@@ -13,7 +13,7 @@ const STAIR_TIME_BUDGET_MS = 4000;
  * Raises copies that stand lower than the topmost one, past what is in their way: with their neighbours when they can
  * rise together, else alone. Answers how many moved.
  */
-export function staircaseYScanAllParts(remnant: Remnant): number {
+export async function staircaseYScanAllParts(remnant: Remnant): Promise<number> {
   const { placed, padding, logger } = remnant;
   const started = performance.now();
   const isTimeLeft = () => performance.now() - started <= STAIR_TIME_BUDGET_MS;
@@ -22,6 +22,7 @@ export function staircaseYScanAllParts(remnant: Remnant): number {
   try {
     for (const [index, copy] of placed.entries()) {
       if (index === 0 || lifted.has(index)) continue;
+      await remnant.pause();
       const others = othersThan(placed, index);
       if (copy.bounds.minY <= Math.min(...others.map(({ bounds }) => bounds.minY)) + padding) continue;
 

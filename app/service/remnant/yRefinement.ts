@@ -6,12 +6,13 @@ import { othersThan, type Remnant } from './Remnant.ts';
 import { liftScene } from './scans.ts';
 
 /** Lifts every copy that rests against nothing above it. Answers how many moved. */
-export function refineYPositions(remnant: Remnant): number {
+export async function refineYPositions(remnant: Remnant): Promise<number> {
   const { placed, binPolygon, binBounds, padding, logger } = remnant;
   const exclusions = remnant.externalExclusions.map(({ bounds }) => bounds);
   let lifted = 0;
   try {
     for (const [index, copy] of placed.entries()) {
+      await remnant.pause();
       const others = othersThan(placed, index);
       const boxes = others.map(({ bounds }) => bounds);
       const check = placementCompleteness(copy.bounds, {
