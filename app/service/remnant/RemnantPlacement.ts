@@ -87,8 +87,8 @@ export class RemnantPlacement extends PlacementBase {
       return sum + width * height;
     }, 0);
     this.logger.log(`Placed: ${allPlacements.length}/${totalParts}, Unplaced: ${unplaced.length}`);
-    // Nothing placed: infinite.
-    return { placements: [allPlacements], fitness: binArea / covered, unplaced, area: binArea };
+    const fitness = covered > 0 ? binArea / covered : Number.POSITIVE_INFINITY;
+    return { placements: [allPlacements], fitness, unplaced, area: binArea };
   }
 
   /** Without boundary or tolerance: on the remnant's right and lower edges a point is outside. */
