@@ -142,7 +142,7 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
 it('keeps a sheet in the list when it could not be deleted', async () => {
   new Database(inUserData('moxtrel_sheets.db')).exec('ALTER TABLE sheet_jobs RENAME TO elsewhere').close();
   await click('#sheetThumbsList .thumb-item button');
-  await click('#deleteConfirmOverlayYes');
+  await click('#deleteConfirmYes');
   await vi.waitFor(async () => expect(await run('document.getElementById("deleteConfirmOverlay")')).toBe(null), soon);
   await run(`qk.invoke('sheetdb:getQueuedJobs')`);
   expect(await text('#sheetThumbsCount')).toBe('Waiting: 1');

@@ -10,6 +10,8 @@
  *    the order there is the order in which controllers hear an event. If it has an `init`, it is in `INIT_ORDER`.
  * 4. Build its elements from `app/renderer/widgets` and the classes of `style/bridge.css`, its texts from `t(key)`;
  *    every key stands in all three tables of `app/locales`.
+ * 5. What screens have alike stands in `controllers/common`: `bindPartList`, `SettingsWindowMediator`,
+ *    `OutputProfileWidget`, `NestingStatusTable`.
  *
  * Who draws where: the side menu calls `renderNestLayout` to have a page drawn into `.content-body`; a settings window
  * is a `Dialog` that the controller builds in `init` and again in `_recreateModal`, after a change of language.

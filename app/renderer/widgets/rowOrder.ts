@@ -9,7 +9,7 @@ export interface RowOrder {
 }
 
 /** Lets the user drag rows of a list up and down. Bind it once: rows that are added later can be moved too. */
-export function letRowsBeMoved(list: HTMLElement, { rows, type, idOf, onMoved }: RowOrder): { isDragging(): boolean } {
+export function letRowsBeMoved(list: HTMLElement, { rows, type, idOf, onMoved }: RowOrder): void {
   let dragged: HTMLElement | null = null;
   // A list that is drawn again in the middle of a drag takes the row away without an end of the drag.
   const draggedRow = () => (dragged?.isConnected ? dragged : null);
@@ -58,10 +58,19 @@ export function letRowsBeMoved(list: HTMLElement, { rows, type, idOf, onMoved }:
     dragged = null;
     clearLines();
   });
-  return { isDragging: () => draggedRow() !== null };
 }
 
 function isUpperHalf(row: HTMLElement, { clientY }: DragEvent): boolean {
   const { top, height } = row.getBoundingClientRect();
   return clientY < top + height / 2;
+}
+
+/** Puts the entries of these rows first, in this order; the others follow as they were. */
+export function sortEntries<Entry>(entries: Map<string, Entry>, ids: readonly string[]): void {
+  const before = new Map(entries);
+  entries.clear();
+  for (const id of [...ids, ...before.keys()]) {
+    const entry = before.get(id);
+    if (entry !== undefined) entries.set(id, entry);
+  }
 }

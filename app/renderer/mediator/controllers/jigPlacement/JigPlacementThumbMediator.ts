@@ -2,7 +2,7 @@ import { t } from '../../../i18nRenderer.ts';
 import { html } from '../../../widgets/markup.ts';
 import { bindWorkspaceTabs, workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
-import { headerCount } from '../keyring/partListPage.ts';
+import { headerCount } from '../common/headerCount.ts';
 
 /** The page of jig placement, which no menu leads to yet: it shows its frame and loads nothing. */
 export class JigPlacementThumbMediator extends ScreenMediator {

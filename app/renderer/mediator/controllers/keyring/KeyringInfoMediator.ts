@@ -2,7 +2,7 @@ import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { html } from '../../../widgets/markup.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
-import { NestingStatusTable } from './NestingStatusTable.ts';
+import { NestingStatusTable } from '../common/NestingStatusTable.ts';
 
 /** The status tab of the free-form page: every sheet that was confirmed, of whatever product. */
 export class NestingInfoMediator extends ScreenMediator {

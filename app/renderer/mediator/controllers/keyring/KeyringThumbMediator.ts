@@ -4,21 +4,21 @@ import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { type GroupedItems, groupItems, type NestItem } from '../../../../shared/nest/groupedItems.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
-import { confirm } from '../../../widgets/confirm.ts';
 import { element, elementIfThere } from '../../../widgets/element.ts';
-import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
+import { sortEntries } from '../../../widgets/rowOrder.ts';
 import { showToast } from '../../../widgets/toast.ts';
-import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import type { PartList, PartQueueEntry } from '../../AppMediator.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
-import { copyIntoHotFolder } from '../common/hotFolderDrop.ts';
+import { bindPartList } from '../common/bindPartList.ts';
+import { confirmDeletion } from '../common/confirmDeletion.ts';
+import { headerCount } from '../common/headerCount.ts';
+import type { PartListView } from '../common/PartListView.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
 import { DropProgress } from './DropProgress.ts';
 import { type QuantityRule, quantityRuleOf } from './fileNameQuantity.ts';
-import { PartListView } from './PartListView.ts';
-import { entryOf, sortEntries } from './partEntries.ts';
-import { addNestLayoutStyles, headerCount, partListPage } from './partListPage.ts';
+import { entryOf } from './partEntries.ts';
+import { addNestLayoutStyles, partListPage } from './partListPage.ts';
 import { partRow } from './partRow.ts';
 
 /** The free-form nesting screen: the parts in the keyring hot folder, and how many copies of each are wanted. */
@@ -138,17 +138,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   async #deleteParts(uuids: readonly string[]): Promise<void> {
-    const count = uuids.length;
-    const isConfirmed = await confirm({
-      id: 'deleteConfirmOverlay',
-      message: count === 1 ? t('thumb.deleteConfirmSingle') : t('thumb.deleteConfirmMulti', { count }),
-      yes: t('thumb.deleteYes'),
-      no: t('thumb.deleteNo'),
-      yesId: 'deleteConfirmYes',
-      noId: 'deleteConfirmNo',
-      danger: true,
-    });
-    if (!isConfirmed) return;
+    if (!(await confirmDeletion(uuids.length))) return;
     for (const uuid of uuids) await this.#deletePart(uuid);
     const selectAll = elementIfThere<HTMLInputElement>('keyringSelectAll');
     if (selectAll) selectAll.checked = false;
@@ -168,37 +158,25 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   // ---- The page ------------------------------------------------------------------------------
 
   #bindPage(): void {
-    const list = element('nestThumbsList');
-    const view = new PartListView(list, {
-      quantityChanged: (uuid, quantity) => this.#changeQuantity(uuid, quantity),
-      opened: (uuid) => this.#openPart(uuid),
-      deleteAsked: (uuid) => void this.#deleteParts([uuid]),
-      moved: (uuids) => sortEntries(this.itemDataMap, uuids),
-      left: () => elementIfThere('keyringSelectAll')?.focus(),
-    });
-    this.#view = view;
-    element('keyringSelectAll').addEventListener('change', ({ target }) =>
-      view.tickAll((target as HTMLInputElement).checked),
-    );
-    element('keyringImportFiles').addEventListener('click', () => {
-      window.logFeatureUsage('load');
-      void this.#importFiles();
-    });
-    element('keyringDeleteSelected').addEventListener('click', () => {
-      const { ticked } = view;
-      if (ticked.length === 0) return;
-      window.logFeatureUsage('delete', { item_count: ticked.length });
-      void this.#deleteParts(ticked);
-    });
-    takeDroppedFiles(list, {
-      message: () => t('thumb.pdfDropOverlay'),
-      accepts: isPdf,
-      onFiles: (paths) => {
-        if (paths.length > 0) void this.#takeIn(paths);
-        else this._showDropToast(t('thumb.pdfOnlyDrop'), 'error');
+    this.#view = bindPartList({
+      idPrefix: 'keyring',
+      list: element('nestThumbsList'),
+      product: 'keyring',
+      rows: {
+        quantityChanged: (uuid, quantity) => this.#changeQuantity(uuid, quantity),
+        opened: (uuid) => this.#openPart(uuid),
+        deleteAsked: (uuid) => void this.#deleteParts([uuid]),
+        moved: (uuids) => sortEntries(this.itemDataMap, uuids),
       },
+      deleteTicked: (uuids) => {
+        if (uuids.length === 0) return;
+        window.logFeatureUsage('delete', { item_count: uuids.length });
+        void this.#deleteParts(uuids);
+      },
+      filesLeft: () => this.#drop.start(),
+      filesStuck: () => this.#drop.stop(),
+      tell: (message, kind) => this._showDropToast(message, kind),
     });
-    bindWorkspaceTabs();
   }
 
   #handOverToSheets(): void {
@@ -214,29 +192,6 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   // ---- New files -----------------------------------------------------------------------------
-
-  async #importFiles(): Promise<void> {
-    try {
-      const paths = await window.qk.invoke('fs:openPdfDialog');
-      if (paths.length > 0) await this.#takeIn(paths);
-    } catch (error) {
-      console.error('[Part list] No files could be chosen:', error);
-      this._showDropToast(t('thumb.fileCopyError'), 'error');
-    }
-  }
-
-  /** Has the files copied into the hot folder. The cover stays until they have become parts. */
-  async #takeIn(paths: string[]): Promise<void> {
-    this.#drop.start();
-    const outcome = await copyIntoHotFolder(paths, 'keyring');
-    if ('copied' in outcome) this._showDropToast(t('thumb.filesAdded', { count: outcome.copied }));
-    else this.#failDrop(outcome.failure);
-  }
-
-  #failDrop(message: string): void {
-    this.#drop.stop();
-    this._showDropToast(message, 'error');
-  }
 
   respondToGetQueued(): void {
     this.#drop.step();
@@ -255,7 +210,8 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   respondToPdfToSvgError({ error }: Notifications['PdfToSvgError']): void {
-    this.#failDrop(error || 'PDF→SVG 변환 중 오류가 발생했습니다.');
+    this.#drop.stop();
+    this._showDropToast(error || 'PDF→SVG 변환 중 오류가 발생했습니다.', 'error');
   }
 }
 

@@ -1,5 +1,6 @@
 import { oneOf } from '../../../../shared/oneOf.ts';
 import type { HotFolderSetting, NestingOptionsRecord, OutputLayer, Rgb } from '../../../../shared/settingsRecords.ts';
+import { lengthIn } from '../../../widgets/formValues.ts';
 import { readCutOptions } from './cutOptions.ts';
 
 /** The fields of the settings window as they stand there: a number is the text that the user typed. */
@@ -144,24 +145,24 @@ export function nestingRecordOf(
   const cutlineNames = [...new Set(lists.cutlineNames.map((name) => name.trim()).filter(Boolean))];
   const [cutline1 = '', cutline2 = '', cutline3 = ''] = cutlineNames;
   const marks = form.registerMarkEnabled;
-  const diameters = [numVal(form.registerMark, 5), numVal(form.registerMark2, 0)];
+  const diameters = [lengthIn(form.registerMark, 5), lengthIn(form.registerMark2, 0)];
   const cut = readCutOptions(form);
   return {
     type: 'nesting_options',
     outputPath: form.outputPath,
     width: Number.parseInt(form.width, 10) || 600,
     height: Number.parseInt(form.height, 10) || 400,
-    gap: numVal(form.gap, 2) || 2,
+    gap: lengthIn(form.gap, 2) || 2,
     nfpRotations: form.nfpRotations,
     registerMarkEnabled: marks,
     registerMark: marks ? Math.max(...diameters) : 0,
     registerMark2: marks ? Math.min(...diameters) : 0,
-    registerMarkMargin: marks ? numVal(form.registerMarkMargin, 2.5) : 0,
+    registerMarkMargin: marks ? lengthIn(form.registerMarkMargin, 2.5) : 0,
     whiteUnderEnabled: marks && form.whiteUnderEnabled,
-    whiteUnderSize: numVal(form.whiteUnderSize, 7),
+    whiteUnderSize: lengthIn(form.whiteUnderSize, 7),
     whiteUnderSpotName: form.whiteUnderSpotName.trim() || 'Spot1',
     whiteUnderOverprint: form.whiteUnderOverprint,
-    binPadding: numVal(form.binPadding, 5) || 5,
+    binPadding: lengthIn(form.binPadding, 5) || 5,
     cutlineNames,
     cutline1,
     cutline2,
@@ -190,12 +191,6 @@ function colourOf(stored: Partial<Rgb> | undefined, otherwise: Rgb): Rgb {
     return Number.isInteger(value) && value! >= 0 && value! <= 255 ? value! : otherwise[name];
   };
   return { r: component('r'), g: component('g'), b: component('b') };
-}
-
-/** The length in a field; the other one only when there is none, so that 0 stays 0. No length is below 0. */
-export function numVal(text: string, otherwise: number): number {
-  const number = Number.parseFloat(text);
-  return number >= 0 ? number : otherwise;
 }
 
 function positive(value: unknown): number | null {

@@ -1,8 +1,9 @@
 import { expect, it } from 'vitest';
 import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import { groupItems } from '../../../../shared/nest/groupedItems.ts';
+import { sortEntries } from '../../../widgets/rowOrder.ts';
 import { quantityFromFileName, quantityRuleOf } from './fileNameQuantity.ts';
-import { entryOf, sortEntries } from './partEntries.ts';
+import { entryOf } from './partEntries.ts';
 
 const noRule = quantityRuleOf(null);
 const byName = quantityRuleOf({ qtyRule: 'auto' });

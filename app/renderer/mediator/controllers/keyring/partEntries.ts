@@ -18,13 +18,3 @@ function initialQuantity({ origin, qty, file_name }: QueuedPartRow, rule: Quanti
   if (origin === 'web' && qty > 0) return qty;
   return rule.isOn ? quantityFromFileName(file_name, rule) : 1;
 }
-
-/** Puts the entries of these parts first, in this order; the others follow as they were. */
-export function sortEntries<Entry>(entries: Map<string, Entry>, uuids: readonly string[]): void {
-  const before = new Map(entries);
-  entries.clear();
-  for (const uuid of [...uuids, ...before.keys()]) {
-    const entry = before.get(uuid);
-    if (entry !== undefined) entries.set(uuid, entry);
-  }
-}

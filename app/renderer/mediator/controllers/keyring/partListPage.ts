@@ -2,6 +2,7 @@ import { t } from '../../../i18nRenderer.ts';
 import { logo } from '../../../widgets/logo.ts';
 import { build, html, Markup } from '../../../widgets/markup.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
+import { headerCount } from '../common/headerCount.ts';
 
 const STYLES = new Markup(`
   <style id="nest-layout-styles">
@@ -42,18 +43,6 @@ export function partListPage(): Markup {
         <div class="workspace-tab-content" data-tab="nestingInfo" id="tabNestingInfo"></div>
       </section>
     </div>`;
-}
-
-export interface PartCounts {
-  readonly waiting: number;
-  readonly processing?: number;
-  readonly failed?: number;
-}
-
-export function headerCount({ waiting, processing = 0, failed = 0 }: PartCounts): Markup {
-  return html`${processing > 0 && html`<i class="ring"></i>`}${t('thumb.waiting')}: <b>${waiting}</b>${
-    failed > 0 && html`&nbsp;&nbsp;${t('thumb.failed')}: <b class="bad">${failed}</b>`
-  }`;
 }
 
 function text(key: string): Markup {

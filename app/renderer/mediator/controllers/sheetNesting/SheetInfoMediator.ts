@@ -1,6 +1,6 @@
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
-import { NestingStatusTable } from '../keyring/NestingStatusTable.ts';
+import { NestingStatusTable } from '../common/NestingStatusTable.ts';
 
 /** The status tab of the sheet nesting page: the sheet PDFs only. */
 export class SheetInfoMediator extends ScreenMediator {

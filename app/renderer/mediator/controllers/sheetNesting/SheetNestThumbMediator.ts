@@ -6,18 +6,16 @@ import type { SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { measurePdf } from '../../../pdf/firstPage.ts';
-import { confirm } from '../../../widgets/confirm.ts';
 import { element, elementIfThere } from '../../../widgets/element.ts';
-import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
 import { build } from '../../../widgets/markup.ts';
+import { sortEntries } from '../../../widgets/rowOrder.ts';
 import { Spinner } from '../../../widgets/Spinner.ts';
 import { showToast } from '../../../widgets/toast.ts';
-import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { ScreenMediator, type ScreenOptions } from '../../ScreenMediator.ts';
-import { copyIntoHotFolder } from '../common/hotFolderDrop.ts';
-import { PartListView } from '../keyring/PartListView.ts';
-import { sortEntries } from '../keyring/partEntries.ts';
-import { headerCount } from '../keyring/partListPage.ts';
+import { bindPartList } from '../common/bindPartList.ts';
+import { confirmDeletion } from '../common/confirmDeletion.ts';
+import { headerCount } from '../common/headerCount.ts';
+import type { PartListView } from '../common/PartListView.ts';
 import { produceSheet, SheetNotProduced } from './completeSheet.ts';
 import { SheetResultView } from './SheetResultView.ts';
 import { askToComplete, showSavedPdf, tell } from './sheetDialogs.ts';
@@ -109,7 +107,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
     this.#unsavedQuantities.set(jobId, quantity);
     void window.qk
       .invoke('sheetdb:updateQuantity', jobId, quantity)
-      .catch(logFailure('The quantity was not saved'))
+      .catch((error: unknown) => console.error('[Sheet nesting] The quantity was not saved:', error))
       .then(() => {
         if (this.#unsavedQuantities.get(jobId) === quantity) this.#unsavedQuantities.delete(jobId);
       });
@@ -137,16 +135,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
   }
 
   async #deleteJobs(jobIds: readonly string[]): Promise<void> {
-    const count = jobIds.length;
-    if (count === 0) return;
-    const isConfirmed = await confirm({
-      id: 'deleteConfirmOverlay',
-      message: count === 1 ? t('thumb.deleteConfirmSingle') : t('thumb.deleteConfirmMulti', { count }),
-      yes: t('thumb.deleteYes'),
-      no: t('thumb.deleteNo'),
-      danger: true,
-    });
-    if (!isConfirmed) return;
+    if (jobIds.length === 0 || !(await confirmDeletion(jobIds.length))) return;
     for (const jobId of jobIds) await this.#deleteJob(jobId);
     const selectAll = elementIfThere<HTMLInputElement>('sheetSelectAll');
     if (selectAll) selectAll.checked = false;
@@ -224,51 +213,23 @@ export class SheetNestThumbMediator extends ScreenMediator {
   // ---- The page ------------------------------------------------------------------------------
 
   #bindPage(): void {
-    const rows = element('sheetThumbsList');
-    const list = new PartListView(rows, {
-      quantityChanged: (jobId, quantity) => this.#changeQuantity(jobId, quantity),
-      deleteAsked: (jobId) => void this.#deleteJobs([jobId]),
-      moved: (jobIds) => sortEntries(this.itemDataMap, jobIds),
-      left: () => elementIfThere('sheetSelectAll')?.focus(),
-    });
-    this.#list = list;
-    element('sheetSelectAll').addEventListener('change', ({ target }) =>
-      list.tickAll((target as HTMLInputElement).checked),
-    );
-    element('sheetImportFiles').addEventListener('click', () => {
-      window.logFeatureUsage('load');
-      void this.#importFiles();
-    });
-    element('sheetDeleteSelected').addEventListener('click', () => {
-      window.logFeatureUsage('delete');
-      void this.#deleteJobs(list.ticked);
-    });
-    takeDroppedFiles(rows, {
-      message: () => t('thumb.pdfDropOverlay'),
-      accepts: isPdf,
-      onFiles: (paths) => {
-        if (paths.length > 0) void this.#takeIn(paths);
-        else showToast(t('thumb.pdfOnlyDrop'), 'error');
+    this.#list = bindPartList({
+      idPrefix: 'sheet',
+      list: element('sheetThumbsList'),
+      product: 'sheet',
+      rows: {
+        quantityChanged: (jobId, quantity) => this.#changeQuantity(jobId, quantity),
+        deleteAsked: (jobId) => void this.#deleteJobs([jobId]),
+        moved: (jobIds) => sortEntries(this.itemDataMap, jobIds),
       },
+      deleteTicked: (jobIds) => {
+        window.logFeatureUsage('delete');
+        void this.#deleteJobs(jobIds);
+      },
+      filesLeft: () => this.#drop.show('thumb.pdfPreparing'),
+      filesStuck: () => this.#drop.hide(),
+      tell: showToast,
     });
-    bindWorkspaceTabs();
-  }
-
-  async #importFiles(): Promise<void> {
-    const paths = await window.qk.invoke('fs:openPdfDialog').catch(logFailure('No files could be chosen'));
-    if (paths?.length) await this.#takeIn(paths);
-  }
-
-  /** Has the files copied into the hot folder. The cover stays until the next list has its pictures. */
-  async #takeIn(paths: string[]): Promise<void> {
-    this.#drop.show('thumb.pdfPreparing');
-    const outcome = await copyIntoHotFolder(paths, 'sheet');
-    if ('copied' in outcome) {
-      showToast(t('thumb.filesAdded', { count: outcome.copied }));
-    } else {
-      this.#drop.hide();
-      showToast(outcome.failure, 'error');
-    }
   }
 }
 
@@ -277,12 +238,6 @@ interface MeasuredJob {
   readonly width_mm: number;
   readonly height_mm: number;
   readonly page_count?: number;
-}
-
-function logFailure(what: string) {
-  return (error: unknown): undefined => {
-    console.error(`[Sheet nesting] ${what}:`, error);
-  };
 }
 
 const rowOf = (jobId: string) =>

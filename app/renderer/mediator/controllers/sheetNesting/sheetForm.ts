@@ -1,6 +1,6 @@
 import type { MarkPosition } from '../../../../shared/engineCommands.ts';
 import type { HotFolderSetting, SheetNestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
-import { numVal } from '../keyring/nestingForm.ts';
+import { lengthIn } from '../../../widgets/formValues.ts';
 import { CORNER_MARKS } from './sheetSettings.ts';
 
 /** The fields of the settings window as they stand there: a number is the text that the user typed. */
@@ -69,17 +69,17 @@ export function sheetRecordOf(form: SheetForm): SheetNestingOptionsRecord {
   return {
     type: 'sheet_nesting_options',
     outputPath: form.outputPath.trim(),
-    sheetWidth: Math.floor(numVal(form.sheetWidth, 0)) || 1250,
-    sheetHeight: Math.floor(numVal(form.sheetHeight, 0)) || 2400,
-    boxGap: numVal(form.boxGap, 3),
-    sheetMargin: numVal(form.sheetMargin, 0),
+    sheetWidth: Math.floor(lengthIn(form.sheetWidth, 0)) || 1250,
+    sheetHeight: Math.floor(lengthIn(form.sheetHeight, 0)) || 2400,
+    boxGap: lengthIn(form.boxGap, 3),
+    sheetMargin: lengthIn(form.sheetMargin, 0),
     registerMarkEnabled: form.registerMarkEnabled,
     autoDownloadPdf: form.autoDownloadPdf,
-    registerMark: numVal(form.registerMark, 5),
-    registerMarkMargin: numVal(form.registerMarkMargin, 2.5),
+    registerMark: lengthIn(form.registerMark, 5),
+    registerMarkMargin: lengthIn(form.registerMarkMargin, 2.5),
     registerMarkPositions: Object.fromEntries(MARK_POSITIONS.map((position) => [position, form[position]])),
     whiteUnderEnabled: form.registerMarkEnabled && form.whiteUnderEnabled,
-    whiteUnderSize: numVal(form.whiteUnderSize, 0) || 7,
+    whiteUnderSize: lengthIn(form.whiteUnderSize, 0) || 7,
     whiteUnderSpotName: form.whiteUnderSpotName.trim() || 'Spot1',
     whiteUnderOverprint: form.whiteUnderOverprint,
     savedAt: new Date().toISOString(),

@@ -2,7 +2,7 @@ import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
-import { headerCount } from '../keyring/partListPage.ts';
+import { headerCount } from '../common/headerCount.ts';
 
 /** The waiting sheet PDFs on the left, what was packed of them on the right. */
 export function sheetListPage(): Markup {

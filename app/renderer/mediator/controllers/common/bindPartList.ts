@@ -1,0 +1,77 @@
+import type { HotFolderProduct } from '../../../../shared/channels.ts';
+import { t } from '../../../i18nRenderer.ts';
+import { element } from '../../../widgets/element.ts';
+import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
+import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
+import { type PartListEvents, PartListView } from './PartListView.ts';
+
+export interface PartListPage {
+  /** Begins the ids of the select-all box and of the buttons beside it. */
+  readonly idPrefix: string;
+  readonly list: HTMLElement;
+  /** Whose hot folder takes new files in. */
+  readonly product: HotFolderProduct;
+  readonly rows: Omit<PartListEvents, 'left'>;
+  deleteTicked(ids: string[]): void;
+  /** Files are on their way. They have arrived when the parts are in the list, and not before. */
+  filesLeft(): void;
+  filesStuck(): void;
+  tell(message: string, kind?: 'success' | 'error'): void;
+}
+
+/** Binds a page with a part list: the rows, the buttons above them, files that are dropped on them, and the tabs. */
+export function bindPartList(page: PartListPage): PartListView {
+  const { idPrefix, list } = page;
+  const selectAll = element<HTMLInputElement>(`${idPrefix}SelectAll`);
+  const view = new PartListView(list, { ...page.rows, left: () => selectAll.focus() });
+  selectAll.addEventListener('change', () => view.tickAll(selectAll.checked));
+  element(`${idPrefix}DeleteSelected`).addEventListener('click', () => page.deleteTicked(view.ticked));
+  element(`${idPrefix}ImportFiles`).addEventListener('click', () => {
+    window.logFeatureUsage('load');
+    void importFiles(page);
+  });
+  takeDroppedFiles(list, {
+    message: () => t('thumb.pdfDropOverlay'),
+    accepts: isPdf,
+    onFiles: (paths) => {
+      if (paths.length > 0) void takeIn(paths, page);
+      else page.tell(t('thumb.pdfOnlyDrop'), 'error');
+    },
+  });
+  bindWorkspaceTabs();
+  return view;
+}
+
+async function importFiles(page: PartListPage): Promise<void> {
+  try {
+    const paths = await window.qk.invoke('fs:openPdfDialog');
+    if (paths.length > 0) await takeIn(paths, page);
+  } catch (error) {
+    console.error('[Part list] No files could be chosen:', error);
+    page.tell(t('thumb.fileCopyError'), 'error');
+  }
+}
+
+async function takeIn(paths: string[], page: PartListPage): Promise<void> {
+  page.filesLeft();
+  const outcome = await copyIntoHotFolder(paths, page.product);
+  if ('copied' in outcome) return page.tell(t('thumb.filesAdded', { count: outcome.copied }));
+  page.filesStuck();
+  page.tell(outcome.failure, 'error');
+}
+
+/** When no file arrives in the hot folder, it answers why, for the user. */
+async function copyIntoHotFolder(
+  paths: string[],
+  productType: HotFolderProduct,
+): Promise<{ readonly copied: number } | { readonly failure: string }> {
+  try {
+    const answer = await window.qk.invoke('hotfolder:dropFiles', paths, { productType });
+    const copied = answer.success ? answer.results.filter(({ success }) => success).length : 0;
+    if (copied > 0) return { copied };
+    return { failure: (!answer.success && answer.error) || t('thumb.fileCopyFailed') };
+  } catch (error) {
+    console.error('[Part list] The files could not be copied:', error);
+    return { failure: t('thumb.fileCopyError') };
+  }
+}
