@@ -34,18 +34,24 @@ export interface StaircaseConfig extends LiftConfig {
 }
 
 /** Neighbours that stand at exactly the padding must not hold a part that goes straight up. */
-const EASE = 2 * MARGIN;
+const EASE = 1.5 * MARGIN;
+/** Such a part stops this much sooner, so that it keeps the whole padding from what is above it. */
+const HEADROOM = 1e-5;
 /** A rise smaller than this is none. */
 const LEAST_RISE = 1e-4;
 
 /** The highest free position straight above a part's present one; not valid when it already stands there. */
 export function refineYPositionUpward(request: LiftRequest<RefineConfig>) {
   const { currentX, currentY, minY } = request.config;
-  const range = { minX: currentX, maxX: currentX, minY, maxY: currentY };
-  const { valid, x, y } = lifted(request, range, currentX, EASE);
-  const rise = currentY - y;
-  if (!valid || rise < LEAST_RISE) return { valid: false, x: currentX, y: currentY, improved: 0 };
-  return { valid, x, y, improved: rise };
+  const straightUp = (from: number, to: number) =>
+    lifted(request, { minX: currentX, maxX: currentX, minY: from, maxY: to }, currentX, EASE);
+  const highest = straightUp(minY, currentY);
+  if (!highest.valid || currentY - highest.y < LEAST_RISE) {
+    return { valid: false, x: currentX, y: currentY, improved: 0 };
+  }
+  const lower = highest.y + HEADROOM;
+  const { x, y } = straightUp(lower, lower).valid ? { x: highest.x, y: lower } : highest;
+  return { valid: true, x, y, improved: currentY - y };
 }
 
 /** The highest free position above a part's present one; to get past obstacles it may lie to the side. */

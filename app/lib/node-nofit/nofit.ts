@@ -20,11 +20,20 @@ export interface Outline {
 
 /** Points closer than this count as repeated. */
 const REPEATED = 1e-7;
+/** Half the width of a spike, for each unit of its length. */
+const NEEDLE = 1e-6;
 const cycles = new Cycles();
 
 export function outlineOf(ring: Ring, holes: Ring[] = []): Outline {
-  const rings = cleaned(ring);
-  return outlineFrom(holes.length ? ringsWithout(rings, holes.flatMap(cleaned)) : rings);
+  const spikes: number[] = [];
+  const rings = cleaned(ring, spikes);
+  const solid = holes.length
+    ? ringsWithout(
+        rings,
+        holes.flatMap((hole) => cleaned(hole)),
+      )
+    : rings;
+  return outlineFrom([...solid, ...needles(spikes)]);
 }
 
 /** Takes outer rings of positive area and holes of negative area. */
@@ -54,8 +63,22 @@ export function grownOutline({ pieces }: Outline, distance: number): Outline {
   return outlineFrom(grownRings(rings, distance, 'round'));
 }
 
-function cleaned(ring: Ring): Ring[] {
-  const tidy = tidied(ring, REPEATED);
+/** A line that the outline runs out along and back again is cut like the rest: it becomes a hair's breadth wide. */
+function needles(spikes: number[]): Ring[] {
+  const result: Ring[] = [];
+  for (let i = 0; i < spikes.length; i += 4) {
+    const [x = 0, y = 0, tipX = 0, tipY = 0] = spikes.slice(i, i + 4);
+    const length = Math.hypot(tipX - x, tipY - y);
+    if (length < NEEDLE) continue;
+    const dx = ((tipX - x) / length) * NEEDLE * Math.max(1, length);
+    const dy = ((tipY - y) / length) * NEEDLE * Math.max(1, length);
+    result.push(Float64Array.of(tipX, tipY, x - dy, y + dx, x + dy, y - dx));
+  }
+  return result;
+}
+
+function cleaned(ring: Ring, spikes?: number[]): Ring[] {
+  const tidy = tidied(ring, REPEATED, spikes);
   if (tidy.length === 0) return [];
   if (!crossesItself(cycles.clear().add(tidy))) return [doubleArea(tidy) > 0 ? tidy : reversed(tidy)];
   return [...woundRegion(cycles.clear().add(tidy)), ...woundRegion(cycles.clear().add(tidy, true))];

@@ -111,12 +111,10 @@ describe('lifting a part', () => {
   test('it rises straight up between neighbours at exactly the padding, as far as there is room', () => {
     const placed = [rectangle(0, 0, 19, 40), rectangle(31, 0, 20, 40), rectangle(15, 0, 20, 5)];
     const config = { ...steps, currentX: 20, currentY: 45, minY: 1 };
-    expect(refineYPositionUpward({ ...lift(placed), config })).toMatchObject({
-      valid: true,
-      x: expect.closeTo(20, 5),
-      y: expect.closeTo(6, 5),
-      improved: expect.closeTo(39, 5),
-    });
+    const lifted = refineYPositionUpward({ ...lift(placed), config });
+    expect(lifted).toMatchObject({ valid: true, x: expect.closeTo(20, 5), improved: expect.closeTo(39, 4) });
+    // Its caller checks no more: the padding must be there to the last digit.
+    expect(lifted.y).toBeGreaterThanOrEqual(6);
     expect(refineYPositionUpward({ ...lift(placed), config: { ...config, currentY: 6 } }).valid).toBe(false);
   });
 

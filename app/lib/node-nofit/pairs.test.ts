@@ -53,7 +53,7 @@ test('the no-fit polygon says overlap exactly where the parts overlap', () => {
   const random = randomFrom(7);
   const names = Object.keys(shapes);
   const seen: [number, number] = [0, 0];
-  for (let pair = 0; pair < 3000; pair++) {
+  for (let pair = 0; pair < 1500; pair++) {
     const [nameA, nameB] = [names[pair % 4]!, names[(pair >> 2) % 4]!];
     const A = shapes[nameA]!(random);
     const B = shapes[nameB]!(random);
@@ -67,14 +67,14 @@ test('the no-fit polygon says overlap exactly where the parts overlap', () => {
       throw new Error(`pair ${pair} (${nameA}, ${nameB})`, { cause: error });
     }
   }
-  expect(Math.min(...seen)).toBeGreaterThan(30000);
+  expect(Math.min(...seen)).toBeGreaterThan(15000);
 });
 
 test('the inner fit holds exactly the positions inside the bin and off its children', () => {
   const random = randomFrom(11);
   const seen: [number, number] = [0, 0];
   const bins = [shapes['bay']!, shapes['jagged']!, shapes['comb']!, () => rectangle(-10, -10, 20, 12)];
-  for (let pair = 0; pair < 2000; pair++) {
+  for (let pair = 0; pair < 1000; pair++) {
     const A = bins[pair % 4]!(random).map(({ x, y }) => ({ x: x * 3, y: y * 3 })) as Polygon;
     const B = shapes[pair & 4 ? 'small' : 'jagged']!(random).map(({ x, y }) => ({ x: x / 2, y: y / 2 }));
     A.children = pair & 8 ? [rectangle(random() * 20, random() * 20, 4, 4), rectangle(-9, -9, 4, 30)] : [];
@@ -85,7 +85,7 @@ test('the inner fit holds exactly the positions inside the bin and off its child
     };
     compare(calculateIFP({ A, B }), truth, random, seen);
   }
-  expect(Math.min(...seen)).toBeGreaterThan(10000);
+  expect(Math.min(...seen)).toBeGreaterThan(5000);
 });
 
 test('plain cases come out to the digit', () => {

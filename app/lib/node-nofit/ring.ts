@@ -93,18 +93,28 @@ export function ringContains(ring: Ring, x: number, y: number): boolean {
 
 /**
  * Drops points that say nothing: repeated ones, ones on the line between their neighbours, and the tips of
- * spikes without width. Answers an empty ring when nothing with an area is left.
+ * spikes without width. Answers an empty ring when nothing with an area is left. Whoever needs the spikes finds them in
+ * `spikes`, each as the points of its foot and its tip.
  */
-export function tidied(ring: Ring, tolerance: number): Ring {
+export function tidied(ring: Ring, tolerance: number, spikes: number[] = []): Ring {
   if (isTidy(ring, tolerance)) return ring;
   const kept = new Float64Array(ring.length);
   let n = 0;
+  const isIdle = (a: number, m: number, b: number) => {
+    if (!middleIsIdle(kept, a, m, b, tolerance)) return false;
+    const before = Math.hypot(kept[a]! - kept[m]!, kept[a + 1]! - kept[m + 1]!);
+    const after = Math.hypot(kept[b]! - kept[m]!, kept[b + 1]! - kept[m + 1]!);
+    const across = Math.hypot(kept[b]! - kept[a]!, kept[b + 1]! - kept[a + 1]!);
+    const foot = before < after ? a : b;
+    if (across < Math.max(before, after)) spikes.push(kept[foot]!, kept[foot + 1]!, kept[m]!, kept[m + 1]!);
+    return true;
+  };
   for (let i = 0; i < ring.length; i += 2) {
     kept[n] = ring[i]!;
     kept[n + 1] = ring[i + 1]!;
     n += 2;
     while (n >= 4 && samePoint(kept, n - 4, n - 2, tolerance)) n -= 2;
-    while (n >= 6 && middleIsIdle(kept, n - 6, n - 4, n - 2, tolerance)) {
+    while (n >= 6 && isIdle(n - 6, n - 4, n - 2)) {
       kept[n - 4] = kept[n - 2]!;
       kept[n - 3] = kept[n - 1]!;
       n -= 2;
@@ -115,10 +125,10 @@ export function tidied(ring: Ring, tolerance: number): Ring {
   let start = 0;
   for (let changed = true; changed && n - start >= 6; ) {
     changed = false;
-    if (samePoint(kept, start, n - 2, tolerance) || middleIsIdle(kept, n - 4, n - 2, start, tolerance)) {
+    if (samePoint(kept, start, n - 2, tolerance) || isIdle(n - 4, n - 2, start)) {
       n -= 2;
       changed = true;
-    } else if (middleIsIdle(kept, n - 2, start, start + 2, tolerance)) {
+    } else if (isIdle(n - 2, start, start + 2)) {
       start += 2;
       changed = true;
     }

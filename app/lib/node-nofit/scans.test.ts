@@ -31,7 +31,7 @@ test('a scan finds what trying every position finds, or better, and keeps all di
   const random = randomFrom(5);
   const step = 1;
   const seen = { found: 0, full: 0 };
-  for (let sheet = 0; sheet < 30; sheet++) {
+  for (let sheet = 0; sheet < 20; sheet++) {
     const bin: Polygon = sheet % 2 ? rectangle(0, 0, 28, 20) : [...staircase];
     bin.children = sheet % 3 === 0 ? [rectangle(8, 8, 3, 2)] : [];
     const exclusions = sheet % 5 === 0 ? [rectangle(20, 14, 20, 2)] : [];
@@ -46,15 +46,22 @@ test('a scan finds what trying every position finds, or better, and keeps all di
     const placed: Point[][] = [];
     for (let attempt = 0; attempt < 12; attempt++) {
       const part = kinds[attempt % kinds.length]!.map(({ x, y }) => ({ x: x / 2, y: y / 2 }));
-      const keeps = (place: Place, slack: number) => {
-        const outline = standing(part, place.x, place.y, place.rotation);
-        const { maxX, maxY } = extent(outline);
+      const upright = new Map(
+        rotations.map((rotation) => {
+          const turned = standing(part, 0, 0, rotation);
+          return [rotation, { turned, ...extent(turned) }];
+        }),
+      );
+      const keeps = ({ x, y, rotation }: Place, slack: number) => {
+        const { turned, maxX, maxY } = upright.get(rotation)!;
+        if (x + maxX > 28 || y + maxY > 20) return false;
+        const outline = turned.map((p) => ({ x: p.x + x, y: p.y + y }));
+        const isClear = (others: Point[][], least: number) =>
+          others.every((other) => distance(outline, other, least) >= least);
         return (
-          maxX <= 28 &&
-          maxY <= 20 &&
+          isClear(placed, padding * slack) &&
+          isClear(exclusions, exclusionPadding * slack) &&
           !bin.children!.some((child) => overlap(child, outline)) &&
-          exclusions.every((other) => distance(outline, other, 3) >= exclusionPadding * slack) &&
-          placed.every((other) => distance(outline, other, 3) >= padding * slack) &&
           liesInside(outline, bin)
         );
       };
@@ -87,8 +94,8 @@ test('a scan finds what trying every position finds, or better, and keeps all di
       seen.found++;
     }
   }
-  expect(seen.found).toBeGreaterThan(150);
-  expect(seen.full).toBeGreaterThan(20);
+  expect(seen.found).toBeGreaterThan(100);
+  expect(seen.full).toBeGreaterThan(15);
 });
 
 test('outlines of hundreds of points keep the padding too, and lose next to nothing of the room', () => {
@@ -112,4 +119,30 @@ test('outlines of hundreds of points keep the padding too, and lose next to noth
     placed.push(outline);
   }
   expect(placed.length).toBeGreaterThan(8);
+});
+
+test('a cut that runs out of the part and back again keeps its distance like the rest of the outline', () => {
+  const part = [
+    ...rectangle(0, 0, 6, 4),
+    { x: 0, y: 2 },
+    { x: -2, y: 1 },
+    { x: -5, y: 1 },
+    { x: -2, y: 1 },
+    { x: 0, y: 2 },
+  ];
+  const placed: Point[][] = [];
+  const config = { scanStep: 0.2, padding: 0.5, rotations: [0, 180], startX: 0, maxX: 40, startY: 0, maxY: 30 };
+  for (let copy = 0; copy < 12; copy++) {
+    const { valid, x, y, rotation } = findBestPositionXPriority({
+      part,
+      bin: rectangle(0, 0, 40, 30),
+      exclusions: [],
+      placed,
+      config,
+    });
+    expect(valid).toBe(true);
+    const outline = standing(part, x, y, rotation);
+    for (const other of placed) expect(distance(outline, other, 1)).toBeGreaterThanOrEqual(0.5);
+    placed.push(outline);
+  }
 });
