@@ -28,6 +28,13 @@ test.each([
     pages: 1,
   },
   {
+    name: 'a page measured in points fits a sheet of its own size',
+    sheet: [297.0000833, 50],
+    options: {},
+    boxes: copies(1, 297.0000833, 50.00000000000001),
+    pages: 1,
+  },
+  {
     name: 'a full sheet opens the next',
     sheet: [100, 60],
     options: { padding: 11 },

@@ -21,7 +21,8 @@ export function nestBoxes(
 ): SheetLayout {
   const width = exact(sheetW - 2 * margin);
   const height = exact(sheetH - 2 * margin);
-  const tooLarge = ({ w, h }: SheetBox) => (w > width || h > height) && !(rotate && h <= width && w <= height);
+  const exceeds = (across: number, down: number) => exact(across) > width || exact(down) > height;
+  const tooLarge = ({ w, h }: SheetBox) => exceeds(w, h) && (!rotate || exceeds(h, w));
 
   const unplaced: SheetBox[] = boxes.filter(tooLarge).map((box) => ({ ...box, reason: 'too_large' }));
   let waiting = boxes.filter((box) => !tooLarge(box));

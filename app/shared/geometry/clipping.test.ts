@@ -44,6 +44,12 @@ test('a point on a slanted edge is told from one a hair beside it, where numbers
   ]);
 });
 
+test('what lies in an outline that was drawn twice overlaps it', () => {
+  const twice = Float64Array.from([...square(0, 0, 100), ...square(0, 0, 100)]);
+  expect(overlaps(square(40, 40, 20), [twice])).toBe(true);
+  expect(overlaps(square(140, 40, 20), [twice])).toBe(false);
+});
+
 test('the quick test for overlap agrees with the shared area, for stars in every position', () => {
   const random = seeded(7);
   const star = (points: number, size: number): Path => {

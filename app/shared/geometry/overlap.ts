@@ -107,17 +107,18 @@ function edgesWithin({ minX, minY, maxX, maxY }: Box, path: Path): number[] {
   return edges;
 }
 
-/** Even-odd, for points that are known to lie clear of the outline. */
+/** For points that are known to lie clear of the outline. One that was drawn twice still counts as a whole. */
 function contains(path: Path, x: number, y: number): boolean {
-  let inside = false;
+  let windings = 0;
   let fromX = path[path.length - 2]!;
   let fromY = path[path.length - 1]!;
   for (let at = 0; at < path.length; at += 2) {
     const toX = path[at]!;
     const toY = path[at + 1]!;
-    if (fromY > y !== toY > y && x < fromX + ((y - fromY) / (toY - fromY)) * (toX - fromX)) inside = !inside;
+    const crosses = fromY > y !== toY > y && x < fromX + ((y - fromY) / (toY - fromY)) * (toX - fromX);
+    if (crosses) windings += toY > fromY ? 1 : -1;
     fromX = toX;
     fromY = toY;
   }
-  return inside;
+  return windings !== 0;
 }
