@@ -104,6 +104,9 @@ it('shows the links in the header, the account menu, and a login that cannot sta
 it('tells of an update from its discovery to the restart', async () => {
   await run(`qk.notify('UPDATE.AVAILABLE', { version: '<i>2</i>', currentVersion: '1' })`);
   await shows('#updateChip .cut', 'New version <i>2</i> is available (current: 1)');
+  await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
+  await shows('#updateChip .cut', '新しいバージョン <i>2</i> があります（現在：1）');
+  await run(`qk.invoke('i18n:changeLanguage', 'en')`);
   await run(`qk.notify('UPDATE.PROGRESS', { percent: 42.6 })`);
   await vi.waitFor(async () =>
     expect(await run(`document.querySelector('#updateChip .bar i').style.width`)).toBe('43%'),

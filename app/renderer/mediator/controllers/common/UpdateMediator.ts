@@ -4,7 +4,9 @@ import { build, html } from '../../../widgets/markup.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 
 interface Chip {
-  readonly message: string;
+  /** In the language of the moment. */
+  readonly message: () => string;
+  /** Text key. */
   readonly button: string;
   readonly channel: 'update:download' | 'update:install';
   readonly disabled?: boolean;
@@ -14,13 +16,14 @@ interface Chip {
 export class UpdateMediator extends ScreenMediator {
   /** Held from its first filling until the user closes it. */
   #chip: HTMLElement | null = null;
+  #message = () => '';
 
   respondToUpdateAvailable(update: Notifications['UpdateAvailable'] | undefined): void {
     if (!update) return;
     const { version, currentVersion } = update;
     this.#fill({
-      message: t('update.newVersion', { version, currentVersion }),
-      button: t('update.downloading'),
+      message: () => t('update.newVersion', { version, currentVersion }),
+      button: 'update.downloading',
       channel: 'update:download',
       disabled: true,
     });
@@ -36,8 +39,8 @@ export class UpdateMediator extends ScreenMediator {
   respondToUpdateDownloaded(update: Notifications['UpdateDownloaded'] | undefined): void {
     if (!update) return;
     this.#fill({
-      message: t('update.downloaded', { version: update.version }),
-      button: t('update.restart'),
+      message: () => t('update.downloaded', { version: update.version }),
+      button: 'update.restart',
       channel: 'update:install',
     });
   }
@@ -46,16 +49,21 @@ export class UpdateMediator extends ScreenMediator {
     console.warn('[Update]', failure?.error);
     const button = this.#chip?.querySelector<HTMLButtonElement>('#updateActionBtn');
     if (!button?.disabled) return;
-    button.textContent = t('update.download');
+    caption(button, 'update.download');
     button.disabled = false;
+  }
+
+  respondToLanguageChanged(): void {
+    this.#writeMessage();
   }
 
   #fill({ message, button, channel, disabled = false }: Chip): void {
     const chip = this.#chip ?? document.getElementById('updateChip') ?? pinnedChip();
     this.#chip = chip;
     const action = build<HTMLButtonElement>(
-      html`<button type="button" class="btn sm ${!disabled && 'primary'}" id="updateActionBtn">${button}</button>`,
+      html`<button type="button" class="btn sm ${!disabled && 'primary'}" id="updateActionBtn"></button>`,
     );
+    caption(action, button);
     const close = build(
       html`<button type="button" class="icon-btn sm sign ic-close" id="updateCloseBtn" title="${t('common.close')}" aria-label="${t('common.close')}">×</button>`,
     );
@@ -63,7 +71,7 @@ export class UpdateMediator extends ScreenMediator {
     action.addEventListener('click', () => {
       window.qk.invoke(channel).catch((error: unknown) => console.warn('[Update]', error));
       if (channel !== 'update:download') return;
-      action.textContent = t('update.downloading');
+      caption(action, 'update.downloading');
       action.disabled = true;
     });
     close.addEventListener('click', () => {
@@ -71,10 +79,24 @@ export class UpdateMediator extends ScreenMediator {
       chip.replaceChildren();
       this.#chip = null;
     });
-    chip.title = message;
-    chip.replaceChildren(build(html`<span class="cut">${message}</span>`), action, close);
+    chip.replaceChildren(build(html`<span class="cut"></span>`), action, close);
     chip.hidden = false;
+    this.#message = message;
+    this.#writeMessage();
   }
+
+  #writeMessage(): void {
+    const line = this.#chip?.querySelector('.cut');
+    if (!this.#chip || !line) return;
+    line.textContent = this.#message();
+    this.#chip.title = this.#message();
+  }
+}
+
+/** With its key, so that the page translates it. */
+function caption(button: HTMLElement, key: string): void {
+  button.dataset['i18n'] = key;
+  button.textContent = t(key);
 }
 
 /** For a page without a header. */
