@@ -101,10 +101,10 @@ function pairCorners(
   const n = sortedEdges.length;
   let e = cycles.count;
   let from = direction[direction.length - 1]!;
-  let placeOfFrom = placeOf(sortedDirections, from, followsEqual);
+  let placeOfFrom = placeOf(sortedDirections, from, followsEqual, 0);
   for (let corner = 0; corner < direction.length; corner++) {
     const to = direction[corner]!;
-    const placeOfTo = placeOf(sortedDirections, to, followsEqual);
+    const placeOfTo = placeOf(sortedDirections, to, followsEqual, placeOfFrom);
     const left = turnsLeft(from, to);
     const forward = left !== backwards;
     const first = left ? placeOfFrom : placeOfTo;
@@ -128,14 +128,18 @@ function pairCorners(
   cycles.count = e;
 }
 
-/** How many of the sorted values come before `value`. */
-function placeOf(values: Float64Array, value: number, equalFollows: boolean): number {
-  let low = 0;
-  let high = values.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (equalFollows ? values[middle]! < value : values[middle]! <= value) low = middle + 1;
-    else high = middle;
+/**
+ * How many of the sorted values come before `value`. It looks from place `near` on: an outline turns little at a time,
+ * and what lies between two of its directions is visited anyway.
+ */
+function placeOf(values: Float64Array, value: number, equalFollows: boolean, near: number): number {
+  let place = near;
+  if (equalFollows) {
+    while (place < values.length && values[place]! < value) place++;
+    while (place > 0 && values[place - 1]! >= value) place--;
+  } else {
+    while (place < values.length && values[place]! <= value) place++;
+    while (place > 0 && values[place - 1]! > value) place--;
   }
-  return low;
+  return place;
 }
