@@ -50,17 +50,21 @@ export async function runApplication(host: Host, runtime: Runtime): Promise<void
 
   shutDownBeforeQuit(shell, views, { shutdownDaemon, killAllSpawnedProcesses, killEngineProcesses });
   process.on('exit', killEngineProcesses);
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.life.quit());
   host.life.onSecondStart(() => shell.stage.mainWindow?.bringToFront());
   host.life.onAllWindowsClosed(() => {
     if (process.platform !== 'darwin') host.life.quit();
+  });
+
+  host.life.onMainWindowLost(async () => {
+    await orExit(host, () => views.openMainWindow());
+    await startEnabledWatchers(shell); // They tell the new window of their jobs.
   });
 
   // A step that only serves comfort must not keep the window from opening.
   await attempt('Leftover engine processes', killEngineProcesses);
   // The page asks for its settings as soon as it is there, so the services that answer are built before it.
   await attempt('Services', () => buildServices(serviceMediator, serviceRegistry, host.life));
-  await openWindow(shell, views);
+  await orExit(host, () => openWindow(shell, views));
   void attempt('Admin login', () => views.bringBackAdminLogin());
   await attempt('Services', async () => {
     await startServices(shell, serviceRegistry, views);
@@ -70,20 +74,24 @@ export async function runApplication(host: Host, runtime: Runtime): Promise<void
 
 async function openWindow(shell: ShellContext, views: Views): Promise<void> {
   const { host, runtime } = shell;
+  // The system may ask the user to open the store; the window does not wait for that.
+  const deviceKey = attempt('Device key', () => ensureDeviceKey(host.credentials), 5000);
+  await host.start();
+  await attempt('Menu', () => host.setMenu(applicationMenu));
+  await Promise.all([attempt('Caches', () => host.session().clearCaches()), deviceKey]);
+  await attempt('Downloads', () => takeOverDownloads(shell));
+  await attempt('Illustrator files', () => copyIllustratorAssets(runtime.resourcesDir, runtime.userDataDir));
+  await attempt('Illustrator plug-in', () =>
+    refreshPlugin(join(runtime.resourcesDir, 'assets/illustrator/bridge'), pluginDir()),
+  );
+  await views.openMainWindow();
+}
+
+/** Without a window nobody could use or end the application. */
+async function orExit(host: Host, openWindow: () => Promise<void>): Promise<void> {
   try {
-    // The system may ask the user to open the store; the window does not wait for that.
-    const deviceKey = attempt('Device key', () => ensureDeviceKey(host.credentials), 5000);
-    await host.start();
-    await attempt('Menu', () => host.setMenu(applicationMenu));
-    await Promise.all([attempt('Caches', () => host.session().clearCaches()), deviceKey]);
-    await attempt('Downloads', () => takeOverDownloads(shell));
-    await attempt('Illustrator files', () => copyIllustratorAssets(runtime.resourcesDir, runtime.userDataDir));
-    await attempt('Illustrator plug-in', () =>
-      refreshPlugin(join(runtime.resourcesDir, 'assets/illustrator/bridge'), pluginDir()),
-    );
-    await views.openMainWindow();
+    await openWindow();
   } catch (error) {
-    // Without a window nobody could use or end the application.
     console.error('[Main] The window could not be opened:', error);
     host.life.exit(1);
   }

@@ -4,27 +4,41 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createChromiumHost } from './host/chromium/index.ts';
 import { type Runtime, resolveUserDataDir, setRuntime } from './service/base/runtime.ts';
+import { messageOf } from './shared/errors.ts';
 import { startMainLog } from './shell/mainLog.ts';
 
 const options = process.argv.slice(2);
-const runtime = findRuntime();
-setRuntime(runtime);
-startMainLog(runtime.userDataDir);
 
-const host = createChromiumHost({
-  appDir: runtime.appDir,
-  userDataDir: runtime.userDataDir,
-  fontsDir: join(runtime.resourcesDir, 'assets/fonts'),
-  log: (message) => console.log(`[Host] ${message}`),
-  ...(!runtime.isPackaged && { debuggingPort: debuggingPort() }),
-  ...(options.includes('--headless') && { headless: true }),
-});
-if (runtime.isPackaged && !(await host.life.takeSingleInstanceLock())) process.exit(0);
+try {
+  await start();
+} catch (error) {
+  // The user data folder can't be written, for instance.
+  console.error(`[Main] The application could not start: ${messageOf(error)}`);
+  process.exit(1);
+}
 
-// The browser takes longest to be ready: all other code is loaded only when it is on its way.
-await host.launch();
-const { runApplication } = await import('./application.ts');
-await runApplication(host, runtime);
+async function start(): Promise<void> {
+  const runtime = findRuntime();
+  const { appDir, resourcesDir, userDataDir, isPackaged } = runtime;
+  setRuntime(runtime);
+  startMainLog(userDataDir);
+
+  const host = createChromiumHost({
+    appDir,
+    userDataDir,
+    fontsDir: join(resourcesDir, 'assets/fonts'),
+    log: (message) => console.log(`[Host] ${message}`),
+    ...(!isPackaged && { debuggingPort: debuggingPort() }),
+    ...(options.includes('--headless') && { headless: true }),
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.life.quit());
+  if (isPackaged && !(await host.life.takeSingleInstanceLock())) process.exit(0);
+
+  // The browser takes longest to be ready: all other code is loaded only when it is on its way.
+  await host.launch();
+  const { runApplication } = await import('./application.ts');
+  await runApplication(host, runtime);
+}
 
 function findRuntime(): Runtime {
   const appDir = dirname(fileURLToPath(import.meta.url));

@@ -56,6 +56,8 @@ export interface ApplicationLife {
   /** Runs before the application quits. `hold()` keeps it running until `exit` is called. */
   onBeforeQuit(listener: (quit: { hold(): void }) => void): Unsubscribe;
   onAllWindowsClosed(listener: () => void): Unsubscribe;
+  /** Nobody has closed the main window, but a crash has taken it. It can be opened again. */
+  onMainWindowLost(listener: () => void): Unsubscribe;
   /** The computer woke up from sleep. */
   onResume(listener: () => void): Unsubscribe;
   /** Asks to quit: listeners of `onBeforeQuit` may hold it. */

@@ -294,6 +294,7 @@ export class MemoryChannels {
 export class MemoryLife implements ApplicationLife {
   readonly secondStart = new Happening();
   readonly allWindowsClosed = new Happening();
+  readonly mainWindowLost = new Happening();
   readonly resumed = new Happening();
   readonly #beforeQuit = new Happening<[{ hold(): void }]>();
 
@@ -304,6 +305,7 @@ export class MemoryLife implements ApplicationLife {
 
   readonly onSecondStart = this.secondStart.listen;
   readonly onAllWindowsClosed = this.allWindowsClosed.listen;
+  readonly onMainWindowLost = this.mainWindowLost.listen;
   readonly onResume = this.resumed.listen;
   readonly onBeforeQuit = this.#beforeQuit.listen;
 

@@ -1,4 +1,4 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createDesktop } from '../desktop/index.ts';
 import type {
@@ -35,6 +35,10 @@ import type { ShellFrame, ShellWindow } from './shell/ShellWindow.ts';
 type Options = ChromiumHostOptions & { readonly pageScriptsDir: string; readonly headless: boolean };
 
 const MAIN_PARTITION = 'persist:main';
+/** In bytes. */
+const LEAST_SPACE = 4 * 1024 * 1024;
+/** A main window that is lost sooner than this would be lost again and again. */
+const LASTING_MS = 10_000;
 const CHILD_WINDOW = { title: 'Moxtrel Bridge', width: 1000, height: 800 };
 
 export class ChromiumHost implements Host {
@@ -51,6 +55,7 @@ export class ChromiumHost implements Host {
   #browser: BrowserProcess | undefined;
   #shell: Shell | undefined;
   #mainShell: ShellWindow | undefined;
+  #mainOpenedAt = 0;
   #mainFrame: Promise<ShellFrame> | undefined;
   #warmFrame: Promise<ShellFrame> | undefined;
 
@@ -105,6 +110,7 @@ export class ChromiumHost implements Host {
     const { headless, debuggingPort, browserArguments, fontsDir, log } = this.options;
     const program = findBrowser();
     await mkdir(this.#profileDir, { recursive: true });
+    await demandSpace(this.#profileDir);
     const [shellPort, environment, fonts] = await Promise.all([
       this.#server.listen(),
       environmentWithoutMenuEntries(this.#profileDir),
@@ -139,6 +145,11 @@ export class ChromiumHost implements Host {
     return window;
   }
 
+  async #startAgain(): Promise<void> {
+    this.#launched = undefined;
+    await this.start();
+  }
+
   /** Ends everything of the host, and lets the process go on. */
   async close(): Promise<void> {
     this.#server.close();
@@ -146,10 +157,12 @@ export class ChromiumHost implements Host {
   }
 
   async openMainWindow(options: MainWindowOptions): Promise<ChromiumWindow> {
+    if (this.#browser?.hasFailed) await this.#startAgain();
     if (!this.#shell || !this.#mainShell) throw new Error('The host has not started');
     // Where an application outlives its windows, its main window can be opened again.
     const shell = this.#mainShell.target.gone ? await this.#openMainShell(this.#shell) : this.#mainShell;
     const window = await this.#openIn(shell, options, this.#warmFrame);
+    this.#mainOpenedAt = Date.now();
     // The browser as a whole is dark.
     const features = [{ name: 'prefers-color-scheme', value: options.theme }];
     if (options.theme === 'light') await window.page.target.send('Emulation.setEmulatedMedia', { features });
@@ -209,9 +222,19 @@ export class ChromiumHost implements Host {
     this.#windows.add(window);
     window.onClosed(() => {
       this.#windows.delete(window);
-      if (this.#windows.size === 0) this.life.allWindowsClosed.emit();
+      if (shell === this.#mainShell && this.#isLost(shell)) {
+        this.options.log('A crash has taken the main window.');
+        this.life.mainWindowLost.emit();
+      } else if (this.#windows.size === 0) {
+        this.life.allWindowsClosed.emit();
+      }
     });
     return window;
+  }
+
+  #isLost(shell: ShellWindow): boolean {
+    const hasFailed = shell.hasCrashed || this.#browser?.hasFailed;
+    return Boolean(hasFailed) && Date.now() - this.#mainOpenedAt > LASTING_MS;
   }
 
   async #createPage(shell: ShellWindow, options: PageOptions, ready?: Promise<ShellFrame>): Promise<ChromiumPage> {
@@ -257,4 +280,10 @@ export class ChromiumHost implements Host {
       if (!(error instanceof TargetGone)) this.options.log(`The window failed: ${error}`);
     });
   };
+}
+
+/** On a full disk the browser starts, but waits for ever with its first window. */
+async function demandSpace(folder: string): Promise<void> {
+  const { bavail, bsize } = await statfs(folder);
+  if (bavail * bsize < LEAST_SPACE) throw new Error(`The disk of ${folder} is full`);
 }

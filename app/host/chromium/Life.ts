@@ -5,6 +5,7 @@ import { Listeners } from './Listeners.ts';
 /** From the start of the application to its end. */
 export class Life implements ApplicationLife {
   readonly allWindowsClosed = new Listeners<[]>();
+  readonly mainWindowLost = new Listeners<[]>();
   readonly #beforeQuit = new Listeners<[quit: { hold(): void }]>();
 
   constructor(
@@ -31,6 +32,10 @@ export class Life implements ApplicationLife {
 
   onAllWindowsClosed(listener: () => void): Unsubscribe {
     return this.allWindowsClosed.add(listener);
+  }
+
+  onMainWindowLost(listener: () => void): Unsubscribe {
+    return this.mainWindowLost.add(listener);
   }
 
   quit(): void {

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { APP_ORIGIN, localFileAddress } from '../../shared/address.ts';
 import type { Cookie, HostPage, HostView } from '../index.ts';
@@ -22,6 +24,10 @@ let view: ChromiumView;
 
 async function open(): Promise<void> {
   host = await home.start();
+  await openWindow();
+}
+
+async function openWindow(): Promise<void> {
   window = await host.openMainWindow({ title: 'Test', width: 1000, height: 700, theme: 'dark', script: 'main' });
   await window.page.load(START);
 }
@@ -251,6 +257,14 @@ describe('views in the window', () => {
     expect(window.contentSize.height).toBeLessThan(height);
   });
 
+  test('come to the front with it when it was minimised', async () => {
+    const shell = view.page.frame.window;
+    window.minimize();
+    await waitFor(async () => expect((await shell.bounds()).windowState).toBe('minimized'));
+    window.bringToFront();
+    await waitFor(async () => expect((await shell.bounds()).windowState).toBe('normal'));
+  });
+
   test('can work unseen', async () => {
     const hidden = await host.createHiddenPage({});
     await hidden.load(START);
@@ -259,6 +273,27 @@ describe('views in the window', () => {
     );
     await hidden.destroy();
   });
+});
+
+test('a main window that a crash has taken can be opened again, be it the window alone or the whole browser', async () => {
+  const lost = vi.fn();
+  host.life.onMainWindowLost(lost);
+  const closed = vi.fn();
+  host.life.onAllWindowsClosed(closed);
+  const crashes = [
+    () => void window.page.frame.window.target.send('Page.crash').catch(() => undefined),
+    () => process.kill(Number(readFileSync(join(home.userDataDir, 'browser/browser-process'), 'utf8')), 'SIGKILL'),
+  ];
+  for (const [index, crash] of crashes.entries()) {
+    // Soon after it has opened it would only be lost again.
+    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
+    crash();
+    await waitFor(() => expect(lost).toHaveBeenCalledTimes(index + 1));
+    now.mockRestore();
+    await openWindow();
+    expect(await window.page.runScript('typeof tell')).toBe('function');
+  }
+  expect(closed).not.toHaveBeenCalled();
 });
 
 test('while the application quits, after its last window, cookies can still be read and are kept', async () => {

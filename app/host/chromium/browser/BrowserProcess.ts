@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { closeSync, openSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { isInstalled } from '../../desktop/Programs.ts';
 import { Connection } from '../protocol/Connection.ts';
 
 export interface BrowserOptions {
@@ -23,13 +24,16 @@ export class BrowserProcess {
   readonly connection: Connection;
   /** Resolves when the browser has ended, with what is known of the reason. */
   readonly ended: Promise<string>;
+  /** It has ended, and nobody asked it to. */
+  hasFailed = false;
   readonly #child: ChildProcess;
   #isAskedToClose = false;
 
   constructor(options: BrowserOptions) {
     const lastWords = join(options.profileDir, 'browser-errors.log');
     const errors = openSync(lastWords, 'w');
-    this.#child = spawn(options.program, browserArguments(options), {
+    const [program = '', ...args] = endingWithUs([options.program, ...browserArguments(options)]);
+    this.#child = spawn(program, args, {
       stdio: ['ignore', 'ignore', errors, 'pipe', 'pipe'],
       env: options.environment,
     });
@@ -41,9 +45,10 @@ export class BrowserProcess {
       this.#child.once('error', (error) => resolve(error.message));
     });
     this.connection = new Connection(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable);
+    this.connection.browser.onGone(() => (this.hasFailed = !this.#isAskedToClose));
     this.ended.then((reason) => {
       this.connection.close();
-      if (!this.#isAskedToClose) options.log(`The browser has ended by itself: ${reason}`);
+      if (this.hasFailed) options.log(`The browser has ended by itself: ${reason}`);
     });
   }
 
@@ -65,6 +70,12 @@ export class BrowserProcess {
     // It fails only when the browser has ended already, which is what was wanted.
     this.connection.browser.send('Browser.close').catch(() => undefined);
   }
+}
+
+/** A browser that is only starting misses the end of our pipe and would stay for ever: Linux can tell it of our end. */
+function endingWithUs(command: readonly string[]): readonly string[] {
+  const canTell = process.platform === 'linux' && isInstalled('setpriv');
+  return canTell ? ['setpriv', '--pdeathsig', 'TERM', ...command] : command;
 }
 
 function browserArguments(options: BrowserOptions): string[] {

@@ -3,10 +3,14 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import { SerialQueue } from '../../../shared/serial.ts';
+import { answerWithin } from '../../../shared/timeLimit.ts';
 import type { Unsubscribe } from '../../index.ts';
 import { type Connection, type Target, TargetGone } from '../protocol/Connection.ts';
 import { SHELL_HOST, type ShellServer } from './ShellServer.ts';
 import { ShellWindow } from './ShellWindow.ts';
+
+/** The first window of all takes some seconds on a busy machine. When it can't be made, the browser may never say so. */
+const WINDOW_LIMIT_MS = 60_000;
 
 /**
  * Opens shell windows, and finds them and their frames among all that the browser reports. We attach to each by
@@ -38,7 +42,10 @@ export class Shell {
   async openWindow(): Promise<ShellWindow> {
     this.server.openingWindows += 1;
     try {
-      const target = await this.#windows.next(() => this.#launch());
+      const target = await answerWithin(
+        WINDOW_LIMIT_MS,
+        this.#windows.next(() => this.#launch()),
+      );
       const window = new ShellWindow(target, (add) => this.#frames.next(add));
       await window.start();
       return window;
@@ -83,10 +90,9 @@ class Newcomers {
         this.#expected = resolve;
         ended = browser.onGone(() => reject(new TargetGone('The browser has ended')));
       });
-      created.catch(() => undefined); // Told to the caller below, unless making it has failed already.
       try {
-        await make();
-        return await this.connection.attach(await created);
+        const [target] = await Promise.all([created.then((id) => this.connection.attach(id)), make()]);
+        return target;
       } finally {
         this.#expected = undefined;
         ended();

@@ -32,10 +32,12 @@ export class ShellServer {
   });
 
   async listen(): Promise<number> {
-    await new Promise<void>((resolve, reject) => {
-      this.#server.once('error', reject);
-      this.#server.listen(0, '127.0.0.1', resolve);
-    });
+    if (!this.#server.listening) {
+      await new Promise<void>((resolve, reject) => {
+        this.#server.once('error', reject);
+        this.#server.listen(0, '127.0.0.1', resolve);
+      });
+    }
     return (this.#server.address() as AddressInfo).port;
   }
 

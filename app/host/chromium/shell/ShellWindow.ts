@@ -17,6 +17,8 @@ let lastFrameId = 0;
 /** A window of the browser with the shell page in it, ready to take frames. */
 export class ShellWindow {
   state: ShellState = { width: 0, height: 0, focused: false };
+  /** Its page has crashed, and all frames have gone with it. */
+  hasCrashed = false;
   readonly #frames = new Map<number, ShellFrame>();
   readonly #resized = new Listeners<[]>();
   readonly #stateChanged = new Listeners<[]>();
@@ -28,21 +30,24 @@ export class ShellWindow {
 
   async start(): Promise<void> {
     const { target } = this;
-    const loaded = new Promise<void>((resolve, reject) => {
+    const loaded = new Promise<unknown>((resolve, reject) => {
       target.on('Page.lifecycleEvent', ({ name }) => {
-        if (name === 'load') this.call('state').then(() => resolve(), reject);
+        if (name === 'load') this.call('state').then(resolve, reject);
       });
       target.onGone(() => reject(new TargetGone('The window closed while it opened')));
     });
     target.on('Runtime.bindingCalled', ({ payload }) => this.#hear(JSON.parse(payload) as ShellMessage));
+    target.on('Inspector.targetCrashed', () => {
+      this.hasCrashed = true;
+      target.send('Page.close').catch(() => undefined); // What is left of it is of no use.
+    });
     await Promise.all([
       target.send('Runtime.enable'),
       target.send('Runtime.addBinding', { name: 'toHost' }),
       target.send('Page.enable'),
       target.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     ]);
-    await loaded;
-    this.state = (await this.call('state')) as ShellState;
+    this.state = (await loaded) as ShellState;
   }
 
   /** A frame of its own process and cookie store, hidden until it is placed, with nothing loaded yet. */
