@@ -18,16 +18,20 @@ process.env['QK_RUNTIME'] = JSON.stringify({
   userDataDir,
 });
 
+const print = process.stdout.write.bind(process.stdout);
+// What the measured code tells its logs is no figure.
+process.stdout.write = process.stderr.write = () => true;
+
 for (const file of benchFiles()) {
   const { benchmarks } = await importTypeScript(file);
   for (const { name, run } of benchmarks) {
     if (!name.includes(wanted)) continue;
     try {
       const { value, unit, ratio } = await run();
-      console.log(`${name}: ${value} ${unit}${ratio ? ` (${rounded(ratio)}× baseline)` : ''}`);
+      print(`${name}: ${rounded(value)} ${unit}${ratio ? ` (${rounded(ratio)}× baseline)` : ''}\n`);
     } catch (error) {
       process.exitCode = 1;
-      console.log(`${name}: failed: ${error instanceof Error ? error.message : error}`);
+      print(`${name}: failed: ${error instanceof Error ? error.message : error}\n`);
     }
   }
 }
@@ -44,7 +48,7 @@ function benchFiles() {
   );
 }
 
-/** @param {number} ratio */
-function rounded(ratio) {
-  return ratio >= 10 ? Math.round(ratio).toLocaleString('en') : ratio.toFixed(1);
+/** @param {number} value */
+function rounded(value) {
+  return value >= 10 ? Math.round(value).toLocaleString('en') : String(Number(value.toPrecision(2)));
 }
