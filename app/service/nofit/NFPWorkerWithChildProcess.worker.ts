@@ -10,7 +10,7 @@ const children = new NoFitChildren();
 
 port.on('message', async (request: BatchRequest | 'stop') => {
   if (request === 'stop') {
-    children.stop();
+    await children.stop();
     process.exit(0);
   }
   const started = performance.now();

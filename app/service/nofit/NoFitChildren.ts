@@ -19,8 +19,11 @@ export class NoFitChildren {
     if (child.connected) this.#idle.push(child);
   }
 
-  stop(): void {
+  /** Resolves when all have ended: the system keeps a dead process until somebody has asked how it ended. */
+  async stop(): Promise<void> {
+    const ended = [...this.#all].map((child) => new Promise((resolve) => child.once('exit', resolve)));
     for (const child of this.#all) child.kill('SIGKILL');
+    await Promise.all(ended);
   }
 
   #start(inputFile: string, outputFile: string): ChildProcess {
