@@ -2,7 +2,7 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import { groupPlacers } from '../groupflow/groupPlacers.ts';
-import { JobNoFit } from './JobNoFit.ts';
+import { jobNoFit } from './jobNoFit.ts';
 import type { ThreadMessage, ThreadOrder } from './jobThread.ts';
 import { placeSheet, tryRotations } from './placeSheet.ts';
 
@@ -11,11 +11,10 @@ const tell = (message: ThreadMessage) => parentPort!.postMessage(message);
 
 // A thread has a configuration of its own.
 Object.assign(config.nestOptions, job.nestOptions);
-const nfp = new JobNoFit();
 try {
   const answer = rotationOptions
-    ? await tryRotations(job, nfp, groupPlacers, rotationOptions)
-    : await placeSheet(job, nfp, groupPlacers, {
+    ? await tryRotations(job, jobNoFit, groupPlacers, rotationOptions)
+    : await placeSheet(job, jobNoFit, groupPlacers, {
         progress: (progress) => tell({ progress }),
         placed: (placed) => tell({ placed }),
       });
@@ -23,4 +22,3 @@ try {
 } catch (error) {
   tell({ error: messageOf(error) });
 }
-await nfp.stop();
