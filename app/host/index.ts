@@ -98,6 +98,8 @@ export interface HostPage {
   insertStyle(css: string): Promise<void>;
   /** Runs a script in the page and answers its plain result. */
   runScript(script: string): Promise<unknown>;
+  /** Opens the developer tools for this page in a window of their own. */
+  openDeveloperTools(): Promise<void>;
   /**
    * Answers whether the page may take its main frame to that address of the network. Without a rule it may go
    * everywhere. Not asked for what the application loads itself, nor for a server's redirections.
@@ -116,7 +118,7 @@ export interface HostPage {
 
 export type WindowOpenDecision =
   | { action: 'deny' }
-  /** Opens a child window; it gets the page interface script of its opener when `script` is given. */
+  /** Opens a child window, in which the opener's rule for windows holds too. Its page interface script is `script`. */
   | { action: 'child'; script?: PageScriptName };
 
 // ---- Windows and views ------------------------------------------------------------------------
@@ -215,8 +217,18 @@ export interface HostSession {
     matches: (address: string) => boolean,
     rewrite: (headers: readonly ResponseHeader[]) => ResponseHeader[],
   ): void;
-  /** Takes over downloads; the browser's own download is cancelled. */
-  onDownload(listener: (download: { address: string; fileName: string }) => void): Unsubscribe;
+  /** Takes over downloads. Without a listener they are cancelled. */
+  onDownload(listener: (download: Download) => Promise<void>): Unsubscribe;
+}
+
+export interface Download {
+  readonly address: string;
+  readonly fileName: string;
+  /**
+   * Path of the complete file; fails when the server refused it or sent only a part. It is there until the listener
+   * has ended.
+   */
+  readonly file: Promise<string>;
 }
 
 export interface ResponseHeader {

@@ -4,6 +4,7 @@ import type {
   CredentialStore,
   Desktop,
   Dialogs,
+  Download,
   Host,
   HostPage,
   HostSession,
@@ -147,6 +148,8 @@ export class MemoryPage implements HostPage {
   send(channel: string, payload: unknown): void {
     if (!this.destroyed) this.sent.push({ channel, payload });
   }
+
+  async openDeveloperTools(): Promise<void> {}
 
   async insertStyle(css: string): Promise<void> {
     this.styles.push(css);
@@ -422,7 +425,7 @@ export class MemorySession implements HostSession {
   readonly #cookieChanged = new Happening<[Cookie, boolean]>();
   readonly onCookieChanged = this.#cookieChanged.listen;
   /** The page downloads something. */
-  readonly download = new Happening<[{ address: string; fileName: string }]>();
+  readonly download = new Happening<[Download]>();
   readonly onDownload = this.download.listen;
   #rewrite: ((address: string, headers: readonly ResponseHeader[]) => readonly ResponseHeader[]) | null = null;
 

@@ -1,4 +1,6 @@
-import type { HostView, HostWindow } from '../host/index.ts';
+import type { HostPage, HostView, HostWindow } from '../host/index.ts';
+import { originOf } from '../shared/address.ts';
+import { webService } from '../shared/webService.ts';
 import type { Stage } from './context.ts';
 
 /** Forgets by itself what was destroyed. */
@@ -19,6 +21,11 @@ export class LiveStage implements Stage {
   }
   set managerView(view: HostView | null) {
     this.#managerView = view;
+  }
+
+  get managerPage(): HostPage | null {
+    const page = this.managerView?.page;
+    return page && originOf(page.url) === webService.origin ? page : null;
   }
 
   get adminView(): HostView | null {

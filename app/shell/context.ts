@@ -1,4 +1,4 @@
-import type { Host, HostView, HostWindow } from '../host/index.ts';
+import type { Host, HostPage, HostView, HostWindow } from '../host/index.ts';
 import type { Runtime } from '../service/base/runtime.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import type { JobsProgress } from '../shared/intake/jobsProgress.ts';
@@ -36,6 +36,8 @@ export interface ShellContext {
 export interface Stage {
   mainWindow: HostWindow | null;
   managerView: HostView | null;
+  /** To be told of customers. A link can lead the manager view to another site, and then this is null. */
+  readonly managerPage: HostPage | null;
   adminView: HostView | null;
 }
 

@@ -4,13 +4,8 @@ import { join } from 'node:path';
 
 /** Copies a file whole over the target, or leaves the target as it was. */
 export function copyOver(source: string, target: string): Promise<void> {
-  return deliver(target, (part) => copyFile(source, part));
-}
-
-/** Has a file written under another name and moves it over the target once it is complete. */
-export function deliver(target: string, write: (part: string) => Promise<void>): Promise<void> {
   return withPartFile(target, async (part) => {
-    await write(part);
+    await copyFile(source, part);
     await rename(part, target);
   });
 }

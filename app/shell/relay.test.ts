@@ -36,6 +36,7 @@ it('tells the manager page what concerns it', async () => {
   expect(heard).toEqual([]);
 
   const view = await host.createView({ script: 'manager' });
+  await view.page.load(webService.managerPage);
   shell.stage.managerView = view;
   const told = {
     submit_id: 7,
@@ -59,4 +60,9 @@ it('tells the manager page what concerns it', async () => {
     ['result', 's1'],
     ['direct', 'd1'],
   ]);
+
+  // A link has led the view to another site.
+  await view.page.load('https://elsewhere.example/');
+  raise('ServerIntakeSubmit', order);
+  expect(view.page.sent).toHaveLength(2);
 });

@@ -35,8 +35,7 @@ export function relayNotifications(
   };
 
   const tellManagerPage = (event: string, data: Payload) => {
-    const submit = (fileCount: unknown) =>
-      stage.managerView?.page.send('qk:intake:submit', submission(data, fileCount));
+    const submit = (fileCount: unknown) => stage.managerPage?.send('qk:intake:submit', submission(data, fileCount));
     switch (event) {
       case 'ServerIntakeSubmit':
         return submit(data?.['file_count'] ?? null);

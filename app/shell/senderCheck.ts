@@ -13,8 +13,7 @@ export function senderCheck(stage: Stage): SenderCheck {
       case 'managerView':
         return page === stage.managerView?.page && origin === webService.origin;
       case 'adminView':
-        // A login may lead over other hosts; what its messages may cause is guarded by the view's nonce.
-        return page === stage.adminView?.page;
+        return page === stage.adminView?.page && origin === webService.origin;
       case 'webService':
         return origin === webService.origin;
     }

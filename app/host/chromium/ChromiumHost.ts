@@ -1,15 +1,16 @@
 import { mkdir, readFile, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createDesktop } from '../desktop/index.ts';
-import type {
-  Host,
-  HostWindow,
-  MainWindowOptions,
-  Menu,
-  PageOptions,
-  PageScriptName,
-  ViewOptions,
-  WindowOptions,
+import {
+  FacilityUnavailable,
+  type Host,
+  type HostWindow,
+  type MainWindowOptions,
+  type Menu,
+  type PageOptions,
+  type PageScriptName,
+  type ViewOptions,
+  type WindowOptions,
 } from '../index.ts';
 import { BrowserProcess } from './browser/BrowserProcess.ts';
 import { findBrowser } from './browser/findBrowser.ts';
@@ -28,6 +29,7 @@ import { Parcels } from './page/Parcels.ts';
 import { warmFrame } from './page/warmFrame.ts';
 import { TargetGone } from './protocol/Connection.ts';
 import { ChromiumSession } from './session/ChromiumSession.ts';
+import { Downloads } from './session/Downloads.ts';
 import { Shell, shellManifestId } from './shell/Shell.ts';
 import { SHELL_HOST, ShellServer } from './shell/ShellServer.ts';
 import type { ShellFrame, ShellWindow } from './shell/ShellWindow.ts';
@@ -54,6 +56,7 @@ export class ChromiumHost implements Host {
   #launched: Promise<BrowserProcess> | undefined;
   #browser: BrowserProcess | undefined;
   #shell: Shell | undefined;
+  #downloads: Downloads | undefined;
   #mainShell: ShellWindow | undefined;
   #mainOpenedAt = 0;
   #mainFrame: Promise<ShellFrame> | undefined;
@@ -94,12 +97,8 @@ export class ChromiumHost implements Host {
       const manifestId = await shellManifestId(this.#profileDir);
       const { connection } = browser;
       this.#shell = new Shell(connection, this.#server, manifestId, () => removeMenuEntries(this.#profileDir));
-      await Promise.all([
-        this.#shell.start(),
-        // Sessions take over what pages download.
-        connection.browser.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true }),
-        this.#openMainShell(this.#shell),
-      ]);
+      this.#downloads = new Downloads(connection.browser, this.#parcels.dir);
+      await Promise.all([this.#shell.start(), this.#downloads.start(), this.#openMainShell(this.#shell)]);
     } catch (error) {
       if (error instanceof TargetGone) throw new Error(`The browser ended while it started: ${await browser.ended}`);
       throw error;
@@ -246,7 +245,9 @@ export class ChromiumHost implements Host {
       channels: this.channels,
       session,
       parcels: this.#parcels,
+      downloads: this.#downloads!,
       pageScript: (name) => readFile(join(this.options.pageScriptsDir, `${name}.js`), 'utf8'),
+      openDeveloperTools: ({ id }) => this.#openDeveloperTools(id),
       openChild: (opener, address, script) => this.#report(this.#openChild(opener, address, script)),
       menuKeys: this.#menuKeys,
       menuCommand: (of, command) => this.#report(this.#runMenuCommand(of, command)),
@@ -260,7 +261,7 @@ export class ChromiumHost implements Host {
     if (command === 'reload' || command === 'forceReload') {
       await page.reload({ ignoreCache: command === 'forceReload' });
     } else if (command === 'toggleDevTools') {
-      await this.#browser?.connection.browser.send('Target.openDevTools', { targetId: page.target.id });
+      await page.openDeveloperTools();
     } else if (command === 'minimize') {
       [...this.#windows].find((window) => window.page.frame.window === page.frame.window)?.minimize();
     } else if (command === 'quit') {
@@ -268,9 +269,15 @@ export class ChromiumHost implements Host {
     }
   }
 
-  async #openChild(opener: PageOptions, address: string, script: PageScriptName | undefined): Promise<void> {
-    const { script: _, ...inherited } = opener;
+  async #openDeveloperTools(targetId: string): Promise<void> {
+    if (this.options.headless) throw new FacilityUnavailable('The developer tools', 'there is no display');
+    await this.#browser?.connection.browser.send('Target.openDevTools', { targetId });
+  }
+
+  async #openChild(opener: ChromiumPage, address: string, script: PageScriptName | undefined): Promise<void> {
+    const { script: _, ...inherited } = opener.options;
     const window = await this.openWindow({ ...inherited, ...(script && { script }), ...CHILD_WINDOW });
+    window.page.setWindowOpenRule(opener.windowOpenRule);
     await window.page.load(address);
   }
 

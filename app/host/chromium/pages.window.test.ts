@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { APP_ORIGIN, localFileAddress } from '../../shared/address.ts';
-import type { Cookie, HostPage, HostView } from '../index.ts';
+import type { Cookie, Download, HostPage, HostView } from '../index.ts';
 import type { ChromiumHost } from './ChromiumHost.ts';
 import type { ChromiumView } from './ChromiumView.ts';
 import type { ChromiumWindow } from './ChromiumWindow.ts';
@@ -38,6 +38,8 @@ beforeAll(async () => {
     if (request.url === '/file') {
       response.setHeader('content-disposition', 'attachment; filename="plan 1.pdf"');
       response.end('x');
+    } else if (request.url === '/refused') {
+      response.writeHead(403).end('Please log in');
     } else if (request.url === '/login') {
       response.setHeader('set-cookie', ['login=1; Path=/; SameSite=Lax', 'other=2; Path=/']);
       response.end();
@@ -173,7 +175,8 @@ describe('pages', () => {
     })]).then((results) => results.map(({ status }) => status))`;
     expect(await view.page.runScript(attempts)).toEqual(['rejected', 'rejected']);
     const before = view.page.url;
-    await view.page.runScript(`void (location.href = '${START}')`);
+    // Nor do they start a program.
+    for (const address of [START, 'tel:1']) await view.page.runScript(`void (location.href = '${address}')`);
     await new Promise((resolve) => setTimeout(resolve, 200));
     expect(view.page.url).toBe(before);
     expect(await view.page.runScript('location.origin')).toBe(site.origin);
@@ -213,22 +216,39 @@ describe('pages', () => {
     expect(home.said.join()).toContain('crashed');
   });
 
-  test('leave their downloads to the application', async () => {
+  test('leave their downloads to the application, which gets only complete files', async () => {
     const downloads: unknown[] = [];
-    const file = localFileAddress(home.write('job/original.pdf', 'x'));
-    const click = (page: HostPage, address: string, name: string) =>
+    const take = async ({ address, fileName, file }: Download) => {
+      const content = await file.then((path) => readFileSync(path, 'utf8'), String);
+      downloads.push([address.replace(site.origin, ''), fileName, content]);
+    };
+    host.session().onDownload(take);
+    host.session('persist:manager').onDownload(take);
+    const click = (page: HostPage, address: string, name = '') =>
       page.runScript(`{
         const link = document.createElement('a');
         link.download = '${name}';
-        link.href = ${JSON.stringify(address)};
+        link.href = ${address};
         link.click();
       }`);
-    host.session().onDownload((download) => downloads.push(download));
-    host.session('persist:manager').onDownload((download) => downloads.push(download));
-    await click(window.page, file, 'order.pdf');
-    await waitFor(() => expect(downloads).toEqual([{ address: file, fileName: 'order.pdf' }]));
-    await click(view.page, `${site.origin}/file`, '');
-    await waitFor(() => expect(downloads[1]).toEqual({ address: `${site.origin}/file`, fileName: 'plan 1.pdf' }));
+    const own = localFileAddress(home.write('job/original.pdf', 'x'));
+    await click(window.page, JSON.stringify(own), 'order.pdf');
+    await waitFor(() => expect(downloads).toEqual([[own, 'order.pdf', expect.any(String)]]));
+    await view.page.load(site.origin);
+    await click(view.page, '"/file"');
+    await click(view.page, 'URL.createObjectURL(new Blob(["made here"]))', 'list.csv');
+    await click(view.page, '"/refused"');
+    // Files of this computer are for the application's own pages.
+    await click(view.page, JSON.stringify(own));
+    await waitFor(() => expect(downloads).toHaveLength(4));
+    expect(downloads).toEqual(
+      expect.arrayContaining([
+        ['/file', 'plan 1.pdf', 'x'],
+        [expect.stringContaining('blob:'), 'list.csv', 'made here'],
+        ['/refused', expect.any(String), expect.stringContaining('Error')],
+      ]),
+    );
+    await waitFor(() => expect(readdirSync(join(home.userDataDir, 'browser-parcels'))).toEqual([]));
   });
 });
 

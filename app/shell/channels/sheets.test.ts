@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { runtime } from '../../service/base/runtime.ts';
@@ -22,7 +22,7 @@ const engine: EngineBridge = {
     }),
   }),
 };
-const { ask, shell } = await createMemoryShell(engine);
+const { ask, shell, services } = await createMemoryShell(engine);
 registerSheetChannels(shell);
 
 const order = { items: [{}, {}], sheetW: 320, sheetH: 450 };
@@ -48,6 +48,20 @@ it('gives the number back when the sheet fails', async () => {
     output: join(outputDir, '0001.pdf'),
     count: 5,
   });
+});
+
+it('cuts a sheet of stickers as the user has set it', async () => {
+  const saved = { kissCutEnabled: true, dieCutSpotName: 'Die' };
+  services.settings = { loadSettings: async () => saved } as never;
+  const outputDir = mkdtempSync(join(runtime().userDataDir, 'stickers-'));
+  answer = { ok: true };
+  const { output } = (await ask('sheet:createNestPdf', { ...order, outputDir, outputProfile: 'stickerSheet' })) as {
+    output: string;
+  };
+  const { output_profile, production } = JSON.parse(readFileSync(output, 'utf8'));
+  expect(output_profile).toBeNull();
+  expect(production).toMatchObject({ die_name: 'Die', include_kiss: true, title: 'Moxtrel sticker (sheet)' });
+  expect(production).not.toHaveProperty('output_profile');
 });
 
 it('places boxes, and answers all of them as unplaced when it cannot', async () => {

@@ -1,8 +1,9 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';
+import { stickerProductionOptions } from '../../service/sticker/stickerProduction.ts';
 import type { SheetPdfOrder } from '../../shared/channels.ts';
-import type { EnginePayload } from '../../shared/engineCommands.ts';
+import type { EnginePayload, StickerProductionPdf } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { ShellContext } from '../context.ts';
 import { reserveFile } from '../deliverFile.ts';
@@ -25,11 +26,12 @@ export function registerSheetChannels(shell: ShellContext): void {
   shell.desk.answer('sheet:createNestPdf', (order) => orFailure(() => createSheetPdf(shell, order)));
 }
 
-async function createSheetPdf({ engine, outputProfiles }: ShellContext, order: SheetPdfOrder) {
-  if (order.outputProfile === 'stickerSheet') throw new Error('Sticker sheets cannot be written yet');
+async function createSheetPdf(shell: ShellContext, order: SheetPdfOrder) {
+  const { engine, outputProfiles } = shell;
   const profile = order.outputProfile && {
     output_profile: (await outputProfiles?.resolveVerifiedProfile(order.outputProfile)) ?? null,
   };
+  const production = order.outputProfile === 'stickerSheet' && { production: await stickerProduction(shell) };
 
   await mkdir(order.outputDir, { recursive: true });
   const outputPath = order.outputFileName
@@ -44,6 +46,7 @@ async function createSheetPdf({ engine, outputProfiles }: ShellContext, order: S
     register_mark: order.registerMark ?? null,
     white_under: order.whiteUnder ?? null,
     ...profile,
+    ...production,
   };
 
   let written = false;
@@ -60,6 +63,18 @@ async function createSheetPdf({ engine, outputProfiles }: ShellContext, order: S
     // The number goes back to the next sheet.
     if (!written && !order.outputFileName) await rm(outputPath, { force: true });
   }
+}
+
+/** How the user's sticker sheets are cut. Their press is named with the sheet itself. */
+async function stickerProduction(shell: ShellContext): Promise<StickerProductionPdf> {
+  const settings = await shell.waitForSettingsService();
+  const options = await settings.loadSettings('sticker_sheet_nesting_options').catch(() => null);
+  const { output_profile: _, ...production } = await stickerProductionOptions(options, 'stickerSheet', {
+    includeKiss: options?.['kissCutEnabled'] === true,
+    title: 'Moxtrel sticker (sheet)',
+    resolveVerifiedProfile: async () => null,
+  });
+  return production;
 }
 
 /** The next number of the folder's sheets, held by an empty file so that no other run can take it. */

@@ -94,7 +94,7 @@ export class DirectRemote implements ManagerPageFollower {
   }
 
   private tellPage(change: PushChannels['qk:direct:changed']): void {
-    this.shell.stage.managerView?.page.send('qk:direct:changed', change);
+    this.shell.stage.managerPage?.send('qk:direct:changed', change);
   }
 
   private tellWindow(event: string, data: object): boolean {

@@ -31,15 +31,12 @@ export function registerLoginChannels(
     return { user: current.user };
   }
 
+  /** Whatever fails, the rest of the login ends all the same. */
   async function logOut(): Promise<Answer<'qk:auth:logout'>> {
-    try {
-      login.handoff = { companyId: '', qkId: null };
-      await session.forget();
-      await clearAdminLogin();
-      return { ok: true };
-    } catch (error) {
-      return { ok: false, error: messageOf(error) || 'logout_failed' };
-    }
+    login.handoff = { companyId: '', qkId: null };
+    const steps = await Promise.allSettled([session.forget(), clearAdminLogin()]);
+    const failed = steps.find((step) => step.status === 'rejected');
+    return failed ? { ok: false, error: messageOf(failed.reason) || 'logout_failed' } : { ok: true };
   }
 
   async function accountInfo(): Promise<Answer<'qk:account:getInfo'>> {

@@ -25,13 +25,13 @@ export function createViews(shell: ShellContext): Views {
   const inUserData = (name: string) => join(runtime.userDataDir, name);
 
   const session = new LoginSession(inUserData('qk_auth_session.json'));
-  const loginWindow = new LoginWindow(host);
+  const loginWindow = new LoginWindow(shell);
   const login = new AdminLogin(shell, session, webService.loginPage, (address) => void loginWindow.show(address));
 
   const directRemote = new DirectRemote(shell);
   const directIntake = new DirectIntake(shell, session, (id) => directRemote.forwardNew(id));
   const resultChanges = new KeyThrottle((submit_id) =>
-    stage.managerView?.page.send('qk:intake:result-changed', { submit_id }),
+    stage.managerPage?.send('qk:intake:result-changed', { submit_id }),
   );
 
   const taskbar = new JobsTaskbar(shell);

@@ -1,6 +1,8 @@
+import type { HostPage } from '../../host/index.ts';
 import { APP_ORIGIN, originOf } from '../../shared/address.ts';
 import { webService } from '../../shared/webService.ts';
 import type { ShellContext } from '../context.ts';
+import { attempt } from '../outcome.ts';
 import { openOutside } from './outside.ts';
 
 const START_PAGE = `${APP_ORIGIN}/renderer/index.html`;
@@ -30,4 +32,11 @@ export async function openMainWindow(shell: ShellContext, layOutViews: () => voi
   page.onLoaded(() => window.setTitle(title));
   window.onResize(layOutViews);
   await page.load(START_PAGE);
+  if (!runtime.isPackaged) void attempt('Developer tools', () => lookInside(page));
+}
+
+/** Loads the page once more, so that the tools show its start too. */
+async function lookInside(page: HostPage): Promise<void> {
+  await page.openDeveloperTools();
+  await page.reload();
 }

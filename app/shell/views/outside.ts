@@ -1,5 +1,5 @@
 import type { HostPage, WindowOpenDecision } from '../../host/index.ts';
-import { isWebAddress, originOf } from '../../shared/address.ts';
+import { APP_ORIGIN, isWebAddress, originOf } from '../../shared/address.ts';
 import type { ShellContext } from '../context.ts';
 
 /** Hands a link of a page to the user's own browser. Nothing but web addresses: others could start programs. */
@@ -17,9 +17,12 @@ export function keepWindowsInside(shell: ShellContext, page: HostPage, origin: s
   });
 }
 
-/** A page that can't be loaded shows the browser's own notice; there is nobody else to tell. */
-export function loadQuietly(page: HostPage, address: string): Promise<void> {
-  return page.load(address).catch(() => undefined);
+/**
+ * Shows an address of the web service's choice, which is never a file of ours. A page that can't be loaded shows the
+ * browser's own notice; there is nobody else to tell.
+ */
+export async function loadQuietly(page: HostPage, address: string): Promise<void> {
+  if (originOf(address) !== APP_ORIGIN) await page.load(address).catch(() => undefined);
 }
 
 /** What the web service takes the embedded views for. */

@@ -114,6 +114,11 @@ test('the admin view has a nonce of its own and is led back to the shop', async 
   tell('admin:postMessage', message);
   tell('admin:postMessage', message, page);
   await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1));
+  // A page can make its interface script believe anything, but not the host.
+  await page.load('https://elsewhere.example/');
+  tell('admin:postMessage', message, page);
+  expect(await host.channels.request(page.sender(), 'admin:getNonce')).toBeNull();
+  expect(heard).toHaveBeenCalledTimes(1);
 
   tell('qk:admin:toggle');
   await vi.waitFor(() => expect(page.destroyed).toBe(true));

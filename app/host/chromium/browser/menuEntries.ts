@@ -11,7 +11,8 @@ export async function environmentWithoutMenuEntries(profileDir: string): Promise
   if (process.platform !== 'linux') return process.env;
   const folder = join(profileDir, 'no-menu-entries');
   await mkdir(folder, { recursive: true });
-  for (const name of ['xdg-desktop-menu', 'xdg-icon-resource', 'update-desktop-database']) {
+  // The last one opens what a page links to. Only the application decides on that.
+  for (const name of ['xdg-desktop-menu', 'xdg-icon-resource', 'update-desktop-database', 'xdg-open']) {
     await writeFile(join(folder, name), '#!/bin/sh\n');
     await chmod(join(folder, name), 0o755);
   }

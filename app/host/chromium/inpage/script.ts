@@ -2,7 +2,6 @@ import { APP_ORIGIN, localFileAddress } from '../../../shared/address.ts';
 import { createBridge } from './bridge.ts';
 import { learnPathsFirst } from './files.ts';
 import { fetchLocalFilesDirectly } from './localFetch.ts';
-import { stayOnTheNetwork } from './navigation.ts';
 import { createWire } from './wire.ts';
 
 export interface PageScript {
@@ -27,7 +26,6 @@ export function pageScriptSource(script: PageScript): string {
     page.console.debug(bridge.receiver);
     if (page.location.origin === ${JSON.stringify(APP_ORIGIN)}) {
       (${learnPathsFirst})(page, bridge.learnPaths);
-      (${stayOnTheNetwork})(page);
       (${fetchLocalFilesDirectly})(page, ${JSON.stringify(localFileAddress(''))}, bridge.openLocalFile);
     }
     return bridge.hostPage;`;

@@ -3,11 +3,13 @@ import type { HostPage, PageOptions, PageScriptName, Unsubscribe, WindowOpenDeci
 import type { Channels } from '../Channels.ts';
 import { giveInputMethod } from '../inpage/inputMethod.ts';
 import { watchMenuKeys } from '../inpage/keys.ts';
+import { stayOnTheNetwork } from '../inpage/navigation.ts';
 import { withNamingHelpers } from '../inpage/script.ts';
 import { Listeners } from '../Listeners.ts';
 import type { MenuCommand } from '../menuKeys.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
 import type { ChromiumSession, SessionPage } from '../session/ChromiumSession.ts';
+import type { Downloads } from '../session/Downloads.ts';
 import type { ShellFrame } from '../shell/ShellWindow.ts';
 import { PageLink } from './PageLink.ts';
 import type { Parcels } from './Parcels.ts';
@@ -18,12 +20,14 @@ export interface PageContext {
   readonly channels: Channels;
   readonly session: ChromiumSession;
   readonly parcels: Parcels;
+  readonly downloads: Downloads;
   pageScript(name: PageScriptName): Promise<string>;
   /** What the keys of the application's menu do. */
   readonly menuKeys: Readonly<Record<string, MenuCommand>>;
   menuCommand(page: ChromiumPage, command: MenuCommand): void;
+  openDeveloperTools(target: Target): Promise<void>;
   /** A page may open a window of its own. */
-  openChild(opener: PageOptions, address: string, script: PageScriptName | undefined): void;
+  openChild(opener: ChromiumPage, address: string, script: PageScriptName | undefined): void;
   log(message: string): void;
 }
 
@@ -48,7 +52,7 @@ export class ChromiumPage implements HostPage, SessionPage {
   /** Frames whose document is one of the application's own. */
   readonly #ownFrames = new Set<string>();
   #navigationRule: (target: string, current: string) => boolean = () => true;
-  #windowOpenRule: (address: string) => WindowOpenDecision = () => ({ action: 'deny' });
+  windowOpenRule: (address: string) => WindowOpenDecision = () => ({ action: 'deny' });
   /** The address that the application itself is loading: no rule for the page's own navigation holds it back. */
   #loading: string | null = null;
   /** The browser's name for the loading of the document that is shown. */
@@ -57,7 +61,7 @@ export class ChromiumPage implements HostPage, SessionPage {
 
   constructor(
     readonly frame: ShellFrame,
-    private readonly options: PageOptions,
+    readonly options: PageOptions,
     private readonly context: PageContext,
   ) {
     this.session = context.session;
@@ -98,7 +102,7 @@ export class ChromiumPage implements HostPage, SessionPage {
       target.send('Runtime.enable'),
       this.#requests.watch(),
       ...this.#setBackground(),
-      ...this.#watchMenuKeys(),
+      ...this.#workBesidePage(),
       ...(userAgent ? [target.send('Emulation.setUserAgentOverride', { userAgent })] : []),
       ...(source ? this.#link.install(source, given) : []),
     ]);
@@ -175,12 +179,16 @@ export class ChromiumPage implements HostPage, SessionPage {
     return result.value;
   }
 
+  openDeveloperTools(): Promise<void> {
+    return this.context.openDeveloperTools(this.target);
+  }
+
   setNavigationRule(rule: (target: string, current: string) => boolean): void {
     this.#navigationRule = rule;
   }
 
   setWindowOpenRule(rule: (address: string) => WindowOpenDecision): void {
-    this.#windowOpenRule = rule;
+    this.windowOpenRule = rule;
   }
 
   onLoaded(listener: () => void): Unsubscribe {
@@ -225,12 +233,14 @@ export class ChromiumPage implements HostPage, SessionPage {
     });
     target.on('Inspector.targetCrashed', () => this.#recover());
     target.onGone(() => this.#destroyed.emit());
-    target.on('Page.downloadWillBegin', ({ url, suggestedFilename }) => {
-      this.session.downloads.emit({ address: url, fileName: suggestedFilename });
+    target.on('Page.downloadWillBegin', (begun) => {
+      const { downloads, log } = this.context;
+      const ended = downloads.handOver(begun, (download) => this.session.takeDownload(download));
+      ended.catch((error) => log(`A download failed: ${error}`));
     });
     this.frame.newWindow.add((address) => {
-      const decision = this.#windowOpenRule(address);
-      if (decision.action === 'child') this.context.openChild(this.options, address, decision.script);
+      const decision = this.windowOpenRule(address);
+      if (decision.action === 'child') this.context.openChild(this, address, decision.script);
     });
   }
 
@@ -251,18 +261,21 @@ export class ChromiumPage implements HostPage, SessionPage {
     return [this.target.send('Emulation.setDefaultBackgroundColorOverride', { color })];
   }
 
-  #watchMenuKeys(): Promise<unknown>[] {
+  /** Scripts in a world of their own: the page can't reach them. */
+  #workBesidePage(): Promise<unknown>[] {
     const { target, context } = this;
     target.on('Runtime.bindingCalled', ({ name, payload }) => {
       if (name === MENU_KEY) context.menuCommand(this, payload as MenuCommand);
     });
-    const keys = JSON.stringify(context.menuKeys);
+    const scripts = [
+      `(${watchMenuKeys})(globalThis, ${MENU_KEY}, ${JSON.stringify(context.menuKeys)});`,
+      `(${stayOnTheNetwork})(globalThis, ${JSON.stringify(APP_ORIGIN)});`,
+      `(${giveInputMethod})(globalThis);`,
+    ];
     return [
       target.send('Runtime.addBinding', { name: MENU_KEY, executionContextName: MENU_KEY }),
       target.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: withNamingHelpers(
-          `(${watchMenuKeys})(globalThis, ${MENU_KEY}, ${keys}); (${giveInputMethod})(globalThis);`,
-        ),
+        source: withNamingHelpers(scripts.join('\n')),
         worldName: MENU_KEY,
       }),
     ];

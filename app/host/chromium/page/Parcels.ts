@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 /** Large values on their way to a page, as files that only this user can read and that are gone afterwards. */
 export class Parcels {
-  constructor(private readonly dir: string) {}
+  constructor(readonly dir: string) {}
 
   /** Throws away what an interrupted run has left. */
   async clear(): Promise<void> {

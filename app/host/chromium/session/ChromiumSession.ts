@@ -1,4 +1,4 @@
-import type { Cookie, HostSession, ResponseHeader, Unsubscribe } from '../../index.ts';
+import type { Cookie, Download, HostSession, ResponseHeader, Unsubscribe } from '../../index.ts';
 import { Listeners } from '../Listeners.ts';
 import type { ResponseRewrite } from '../page/ResponseRewriter.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
@@ -27,10 +27,10 @@ export interface SessionOptions {
 
 /** A cookie store, with the rules that hold for all pages that use it. */
 export class ChromiumSession implements HostSession {
-  readonly downloads = new Listeners<[download: { address: string; fileName: string }]>();
   userAgent: string | undefined;
   responseRewrite: ResponseRewrite | undefined;
   readonly #pages = new Set<SessionPage>();
+  readonly #downloadListeners = new Set<(download: Download) => Promise<void>>();
   readonly #changed = new Listeners<[cookie: Cookie, removed: boolean]>();
   #keeper: Promise<Target> | undefined;
   /** The cookies as last read. They outlive the windows: the last ones are asked for while the application quits. */
@@ -134,8 +134,14 @@ export class ChromiumSession implements HostSession {
     this.#tellPages((page) => page.updateRequests());
   }
 
-  onDownload(listener: (download: { address: string; fileName: string }) => void): Unsubscribe {
-    return this.downloads.add(listener);
+  onDownload(listener: (download: Download) => Promise<void>): Unsubscribe {
+    this.#downloadListeners.add(listener);
+    return () => void this.#downloadListeners.delete(listener);
+  }
+
+  /** Resolves when nobody needs the download any more. */
+  async takeDownload(download: Download): Promise<void> {
+    await Promise.all([...this.#downloadListeners].map((listener) => listener(download)));
   }
 
   #tellPages(tell: (page: SessionPage) => Promise<void>): void {
