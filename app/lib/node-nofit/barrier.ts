@@ -1,4 +1,4 @@
-import { floats, grown, ints } from './memory.ts';
+import { grown, ints, lastingFloats } from './memory.ts';
 import { type Box, boxOf, type Ring } from './ring.ts';
 
 /** Edges this close to a slab belong to it as well, so that one slab settles every question about a point. */
@@ -188,7 +188,7 @@ function isNear(px: number, py: number, dx: number, dy: number, side: number, di
 function closedRings(rings: Ring[]): Float64Array {
   let length = 0;
   for (const ring of rings) length += ring.length + 2;
-  const points = floats(length);
+  const points = lastingFloats(length);
   let at = 0;
   for (const ring of rings) {
     points.set(ring, at);

@@ -4,28 +4,49 @@
  */
 const CHUNK = 2 ** 16;
 
-let floatChunk = new Float64Array(CHUNK);
-let floatsUsed = 0;
 let intChunk = new Int32Array(CHUNK);
 let intsUsed = 0;
 
-export function floats(length: number): Float64Array {
-  if (floatsUsed + length > floatChunk.length) {
-    floatChunk = new Float64Array(Math.max(CHUNK, length));
-    floatsUsed = 0;
+class FloatPool {
+  private chunk = new Float64Array(CHUNK);
+  private used = 0;
+
+  take(length: number): Float64Array {
+    if (this.used + length > this.chunk.length) {
+      this.chunk = new Float64Array(Math.max(CHUNK, length));
+      this.used = 0;
+    }
+    this.used += length;
+    return this.chunk.subarray(this.used - length, this.used);
   }
-  floatsUsed += length;
-  return floatChunk.subarray(floatsUsed - length, floatsUsed);
+
+  /** All that was taken is free again. */
+  clear(): void {
+    this.used = 0;
+  }
 }
 
-/** For work that leaves none of its new arrays behind: their room is used again. */
+const lasting = new FloatPool();
+const brief = new FloatPool();
+let pool = lasting;
+
+export function floats(length: number): Float64Array {
+  return pool.take(length);
+}
+
+/** For arrays that outlive the work around them. */
+export function lastingFloats(length: number): Float64Array {
+  return lasting.take(length);
+}
+
+/** For work that leaves none of its new arrays behind but lasting ones: the room of all others is used again. */
 export function briefly<Result>(work: () => Result): Result {
-  const chunk = floatChunk;
-  const used = floatsUsed;
+  pool = brief;
   try {
     return work();
   } finally {
-    if (floatChunk === chunk) floatsUsed = used;
+    pool = lasting;
+    brief.clear();
   }
 }
 

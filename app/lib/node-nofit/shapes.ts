@@ -1,6 +1,7 @@
 import { Barrier } from './barrier.ts';
 import { type Core, coreOf, widened } from './core.ts';
 import { grownRings } from './grow.ts';
+import { briefly } from './memory.ts';
 import { grownOutline, innerFitRings, noFitRings, type Outline, outlineOf } from './nofit.ts';
 import { boxOf, type Ring } from './ring.ts';
 import { simplified } from './simpler.ts';
@@ -154,7 +155,10 @@ function isCut(ring: Ring): boolean {
 
 /** Where the upper left corner of `part`, relative to that of `obstacle`, comes closer than `distance` to it. */
 export function noFitOf(obstacle: Shape, part: Shape, distance: number): Barrier | null {
-  return kept(part.noFits, distance, obstacle, () => noFitRings(outlineOfShape(obstacle), grown(part, distance)));
+  return kept(part.noFits, distance, obstacle, () => {
+    const [fixed, moving] = [outlineOfShape(obstacle), grown(part, distance)];
+    return barrierFrom(() => noFitRings(fixed, moving));
+  });
 }
 
 /**
@@ -181,18 +185,26 @@ function simpler(shape: Shape): { shape: Shape; excess: number } {
  * margin lets it stand out by as much.
  */
 export function innerFitOf(bin: Shape, part: Shape, margin: number): Barrier | null {
-  return kept(part.innerFits, margin, bin, () =>
-    margin < 0
-      ? innerFitRings(grown(bin, -margin), outlineOfShape(part))
-      : innerFitRings(outlineOfShape(bin), grown(part, margin)),
-  );
+  return kept(part.innerFits, margin, bin, () => {
+    const room = grown(bin, Math.max(0, -margin));
+    const moving = grown(part, Math.max(0, margin));
+    return barrierFrom(() => innerFitRings(room, moving));
+  });
+}
+
+/** The barrier has its own copy of the rings. */
+function barrierFrom(rings: () => Ring[]): Barrier | null {
+  return briefly(() => {
+    const found = rings();
+    return found.length ? new Barrier(found) : null;
+  });
 }
 
 function kept(
   store: Map<number, Map<Shape, Barrier | null>>,
   distance: number,
   other: Shape,
-  compute: () => Ring[],
+  compute: () => Barrier | null,
 ): Barrier | null {
   let barriers = store.get(distance);
   if (!barriers) {
@@ -201,8 +213,7 @@ function kept(
   }
   let barrier = barriers.get(other);
   if (barrier === undefined) {
-    const rings = compute();
-    barrier = rings.length ? new Barrier(rings) : null;
+    barrier = compute();
     keptNumbers += barrier?.size ?? 0;
     barriers.set(other, barrier);
   }
