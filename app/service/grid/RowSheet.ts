@@ -5,6 +5,8 @@ import { type Path, toPath, toPolygon } from '../../shared/geometry/path.ts';
 import {
   type BinPolygon,
   type Bounds,
+  type Box,
+  cornersOf,
   getPolygonBounds,
   type Polygon,
   polygonArea,
@@ -153,8 +155,6 @@ export function outlineAt({ part, x, y }: Place): Polygon {
   return translatePolygon(part.polygon, x - part.minX, y - part.minY);
 }
 
-type Box = Pick<Bounds, 'minX' | 'minY' | 'maxX' | 'maxY'>;
-
 function boxAt({ part, x, y }: Place): Box {
   return { minX: x, minY: y, maxX: x + part.width, maxY: y + part.height };
 }
@@ -165,13 +165,4 @@ function tooClose(a: Box, b: Box, padding: number): boolean {
   return (
     a.maxX + distance > b.minX && b.maxX + distance > a.minX && a.maxY + distance > b.minY && b.maxY + distance > a.minY
   );
-}
-
-function cornersOf({ minX, minY, maxX, maxY }: Bounds): Polygon {
-  return [
-    { x: minX, y: minY },
-    { x: maxX, y: minY },
-    { x: maxX, y: maxY },
-    { x: minX, y: maxY },
-  ];
 }

@@ -1,7 +1,8 @@
-import type { Bounds } from '../../shared/geometry/polygon.ts';
+import type { Box } from '../../shared/geometry/polygon.ts';
 import type { OutlinedPlacement, PlacementPath, PlacementResult } from '../placement/records.ts';
 
-export type SheetBounds = Pick<Bounds, 'minX' | 'minY' | 'maxX' | 'maxY'>;
+/** Where rows may reach to. */
+export type SheetBounds = Box;
 
 /** One copy in a row. Later groups read where it lies; the row's own steps read the rest. */
 export interface RowPartPlacement extends OutlinedPlacement {

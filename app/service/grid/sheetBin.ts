@@ -1,6 +1,6 @@
 import { subtract } from '../../shared/geometry/clipper.ts';
 import { type Path, signedArea, toPath, toPolygon } from '../../shared/geometry/path.ts';
-import type { BinPolygon, Point, Polygon } from '../../shared/geometry/polygon.ts';
+import { type BinPolygon, cornersOf, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
 import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { perMM } from '../../shared/units.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
@@ -52,8 +52,8 @@ export function sheetLayout(job: SheetChoices, options: NestOptions, productType
  */
 export function sheetBin(layout: SheetLayout, logger: Pick<ServiceLogger, 'warn' | 'error'>): BinPolygon {
   const { width, height, border, marks } = layout;
-  if (width <= 2 * border || height <= 2 * border) return rectangle(0, 0, width, height);
-  const inner = rectangle(border, border, width - border, height - border);
+  if (width <= 2 * border || height <= 2 * border) return cornersOf({ minX: 0, minY: 0, maxX: width, maxY: height });
+  const inner = cornersOf({ minX: border, minY: border, maxX: width - border, maxY: height - border });
   if (!marks) return inner;
   try {
     const notch = notchRadius(border, marks);
@@ -84,13 +84,4 @@ function circle({ x, y }: Point, radius: number): Polygon {
     const angle = (corner * 2 * Math.PI) / CIRCLE_CORNERS;
     return { x: x + radius * Math.cos(angle), y: y + radius * Math.sin(angle) };
   });
-}
-
-function rectangle(left: number, top: number, right: number, bottom: number): Polygon {
-  return [
-    { x: left, y: top },
-    { x: right, y: top },
-    { x: right, y: bottom },
-    { x: left, y: bottom },
-  ];
 }

@@ -1,6 +1,4 @@
-import type { Bounds } from '../../shared/geometry/polygon.ts';
-
-type Box = Pick<Bounds, 'minX' | 'minY' | 'maxX' | 'maxY'>;
+import type { Box } from '../../shared/geometry/polygon.ts';
 
 /** Finds what lies near a box without looking at everything on the sheet. */
 export class SpatialGrid<Item> {

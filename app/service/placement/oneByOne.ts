@@ -5,6 +5,7 @@ import { type Path, reversed, signedArea, toPath, toPolygon } from '../../shared
 import {
   type BinPolygon,
   type Bounds,
+  cornersOf,
   getPolygonBounds,
   type Point,
   type Polygon,
@@ -241,14 +242,7 @@ function boxInnerFit(bin: Polygon, polygon: Polygon): NoFit {
   const maxX = outer.maxX - inner.maxX + reference.x;
   const maxY = outer.maxY - inner.maxY + reference.y;
   if (maxX < minX || maxY < minY) return [];
-  return [
-    [
-      { x: minX, y: minY },
-      { x: maxX, y: minY },
-      { x: maxX, y: maxY },
-      { x: minX, y: maxY },
-    ],
-  ];
+  return [cornersOf({ minX, minY, maxX, maxY })];
 }
 
 /** At most 201 candidates, spread evenly from left to right. */

@@ -1,5 +1,6 @@
 import { intersect } from './clipper.ts';
 import { type Path, signedArea } from './path.ts';
+import type { Box } from './polygon.ts';
 
 /** Contacts closer than this many integer units are left to the clipping library, which measures the shared area. */
 const TOUCH = 2;
@@ -54,13 +55,6 @@ function compare(one: Path, other: Path): 'apart' | 'touching' | 'overlapping' {
   }
   if (touching) return 'touching';
   return contains(other, one[0]!, one[1]!) || contains(one, other[0]!, other[1]!) ? 'overlapping' : 'apart';
-}
-
-interface Box {
-  minX: number;
-  minY: number;
-  maxX: number;
-  maxY: number;
 }
 
 function commonBox(one: Path, other: Path): Box | undefined {

@@ -21,11 +21,14 @@ export interface PolygonRecord {
   children?: Polygon[];
 }
 
-export interface Bounds {
+export interface Box {
   minX: number;
   minY: number;
   maxX: number;
   maxY: number;
+}
+
+export interface Bounds extends Box {
   width: number;
   height: number;
 }
@@ -76,6 +79,16 @@ export function getPolygonBounds(points: readonly Point[] | null | undefined): B
     if (y > maxY) maxY = y;
   }
   return { minX, minY, maxX, maxY, width: maxX - minX, height: maxY - minY };
+}
+
+/** Clockwise as drawn on the sheet, from the upper left corner on. */
+export function cornersOf({ minX, minY, maxX, maxY }: Box): Polygon {
+  return [
+    { x: minX, y: minY },
+    { x: maxX, y: minY },
+    { x: maxX, y: maxY },
+    { x: minX, y: maxY },
+  ];
 }
 
 export function pointToSegmentDistance(point: Point, start: Point, end: Point): number {
