@@ -110,4 +110,5 @@ test('plain cases come out to the digit', () => {
   const overlaps = [2, 8, 5].map((y, i) => inRegions(around, { x: i === 2 ? 1 : 4.5, y }));
   expect(overlaps).toEqual([true, true, false]);
   expect(() => calculateNFP({ A: square.slice(2), B: square })).toThrow('Polygon A needs at least 3 points, got 2');
+  expect(() => calculateNFP({ A: [...square, { x: Number.NaN, y: 5 }], B: square })).toThrow('without a place');
 });

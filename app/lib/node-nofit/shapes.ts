@@ -108,17 +108,20 @@ function measured(points: readonly Point[], turn: number): Placed {
   let minY = Infinity;
   let maxX = -Infinity;
   let maxY = -Infinity;
+  let sum = 0;
   for (let i = 0; i < n; i++) {
     const point = points[i]!;
     const x = turn === 0 ? point.x : point.x * cos - point.y * sin;
     const y = turn === 0 ? point.y : point.x * sin + point.y * cos;
     cut[i * 2] = x;
     cut[i * 2 + 1] = y;
+    sum += x + y;
     if (x < minX) minX = x;
     if (x > maxX) maxX = x;
     if (y < minY) minY = y;
     if (y > maxY) maxY = y;
   }
+  if (!Number.isFinite(sum)) throw new Error('An outline has a point without a place');
   let hash = n;
   for (let i = 0; i < n * 2; i += 2) {
     const x = Math.floor((cut[i]! - minX) * GRID + OFF_GRID);
