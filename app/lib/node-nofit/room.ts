@@ -1,7 +1,8 @@
-import { type Barrier, Gaps } from './barrier.ts';
+import type { Barrier } from './barrier.ts';
 import { MARGIN } from './bin.ts';
 import { type Core, coresCover, covered } from './core.ts';
 import { CornerSearch, DEPTH, SAME_X } from './corners.ts';
+import { Gaps } from './gaps.ts';
 import { coreOfShape, type Placed, roughNoFitOf, type Shape, widenedCore } from './shapes.ts';
 
 /** Rows looked at together before they are looked at one by one. */

@@ -1,5 +1,5 @@
-import { Gaps } from './barrier.ts';
 import { MARGIN } from './bin.ts';
+import { Gaps } from './gaps.ts';
 import { type Position, type ScanConfig, type Scene, search } from './scans.ts';
 import { forgetWhenFull, noFitOf, placedShape, type Shape } from './shapes.ts';
 import type { Point } from './types.ts';

@@ -1,4 +1,5 @@
-import { type Barrier, Gaps } from './barrier.ts';
+import type { Barrier } from './barrier.ts';
+import { Gaps } from './gaps.ts';
 import { forgetWhenFull, innerFitOf, noFitOf, type Placed, placedShape } from './shapes.ts';
 import type { Point } from './types.ts';
 
