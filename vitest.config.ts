@@ -13,14 +13,15 @@ export default defineConfig({
           exclude: ['node_modules', 'dist', '**/*.window.test.ts'],
         },
       },
-      // Each of these starts a browser; side by side they would only wait for one another.
+      // Each of these starts a browser: many side by side would only wait for one another.
       {
         test: {
           ...common,
           name: 'window',
           include: ['**/*.window.test.ts'],
           exclude: ['node_modules', 'dist'],
-          fileParallelism: false,
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

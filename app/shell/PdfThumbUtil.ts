@@ -43,11 +43,11 @@ export class PdfThumbUtil {
   }
 
   async getWindow(): Promise<HostPage> {
-    this.#page ??= this.#open();
-    const page = await this.#page;
-    if (!page.destroyed) return page;
-    this.#page = this.#open();
-    return this.#page;
+    const known = this.#page;
+    const page = await known?.catch(() => null); // What kept it from opening may be over.
+    if (page && !page.destroyed) return page;
+    if (this.#page === known) this.#page = this.#open();
+    return this.#page!;
   }
 
   async #open(): Promise<HostPage> {

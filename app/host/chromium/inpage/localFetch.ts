@@ -1,5 +1,5 @@
 import type { Bridge } from './bridge.ts';
-import type { PageGlobals } from './dom.ts';
+import type { PageFile, PageGlobals } from './dom.ts';
 
 /**
  * Lets `fetch` read local files straight from the disk: their bytes don't pass through the application, and of a
@@ -20,20 +20,21 @@ export function fetchLocalFilesDirectly(
     return Object.defineProperty(response, 'url', { value: request.url });
   };
 
-  function answer(file: NonNullable<Awaited<ReturnType<Bridge['openLocalFile']>>>, range: string | null): object {
-    const headers = { 'accept-ranges': 'bytes', 'content-type': file.type || 'application/octet-stream' };
+  function answer(file: PageFile, range: string | null): object {
     const [, from = '', to = ''] = /^bytes=(\d*)-(\d*)$/.exec(range ?? '') ?? [];
-    if (!from && !to) return new Response(file, { headers: { ...headers, 'content-length': `${file.size}` } });
+    if (!from && !to) return responseOf(file, 200, {});
     const start = from ? Number(from) : Math.max(0, file.size - Number(to));
     const end = from && to ? Math.min(file.size, Number(to) + 1) : file.size;
     if (start >= end) return new Response(null, { status: 416, headers: { 'content-range': `bytes */${file.size}` } });
-    return new Response(file.slice(start, end, file.type), {
-      status: 206,
-      headers: {
-        ...headers,
-        'content-length': `${end - start}`,
-        'content-range': `bytes ${start}-${end - 1}/${file.size}`,
-      },
-    });
+    const part = { 'content-range': `bytes ${start}-${end - 1}/${file.size}` };
+    return responseOf(file.slice(start, end, file.type), 206, part);
+  }
+
+  function responseOf(content: PageFile, status: number, headers: object): object {
+    const type = content.type || 'application/octet-stream';
+    const ofFile = { 'accept-ranges': 'bytes', 'content-type': type, 'content-length': `${content.size}` };
+    const response = new Response(content, { status, headers: { ...ofFile, ...headers } });
+    // The file gives its bytes in half the time that a response made of it takes.
+    return Object.defineProperty(response, 'arrayBuffer', { value: () => content.arrayBuffer() });
   }
 }

@@ -50,7 +50,8 @@ export const shellScript = `'use strict';
 const frames = new Map();
 /** The frame that fills the window; it has the keys whenever no view has them. */
 let mainFrame = null;
-const ALLOWED = ['download', 'fullscreen', 'clipboardReadWrite', 'clipboardSanitizedWrite'];
+// Not to read the clipboard: the browser would ask the user, and nobody could.
+const ALLOWED = ['download', 'fullscreen', 'clipboardSanitizedWrite'];
 const tell = (kind, detail) => globalThis.toHost?.(JSON.stringify({ kind, ...detail }));
 
 const shell = {
