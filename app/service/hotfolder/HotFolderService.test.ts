@@ -47,7 +47,7 @@ const summary = (inbox_files: number, files_enqueued: number) => ({
 
 function job(original_name: string, more: object = {}) {
   const job_id = original_name.replace(/\W.*/, '');
-  const folder = `/work/queued/${job_id}`;
+  const folder = `/data/queued/${job_id}`;
   const pdf = original_name.endsWith('.pdf') && { pdf: `${folder}/original.pdf` };
   const payload = { job_id, original_name, ticket: `${folder}/ticket.json`, queued_dir: folder, root_path: folder };
   return { event: 'queued', totals: {}, payload: { ...payload, ...pdf, ...more } };
@@ -69,7 +69,7 @@ it('registers keyring parts one by one and prepares them together', async () => 
   expect(pushed.mock.calls).toEqual(jobs.map((event) => ['hotfolder:event', event]));
   const thumbnails = runs[1]?.options.payload as EnginePayload<'pdf_thumb'>;
   expect(thumbnails).toMatchObject({
-    jobs: [{ pdf_path: '/work/queued/a/original.pdf', output_path: '/work/queued/a/derived/thumbs/a.png' }],
+    jobs: [{ pdf_path: '/data/queued/a/original.pdf', output_path: '/data/queued/a/derived/thumbs/a.png' }],
   });
 
   raised.length = 0;
