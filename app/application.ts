@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Host } from './host/index.ts';
+import { type Host, PageGone } from './host/index.ts';
 import { applicationDataDir, type Runtime } from './service/base/runtime.ts';
 import { initLogger } from './service/base/ServiceLogger.ts';
 import { serviceMediator } from './service/base/ServiceMediator.ts';
@@ -92,6 +92,8 @@ async function orExit(host: Host, openWindow: () => Promise<void>): Promise<void
   try {
     await openWindow();
   } catch (error) {
+    // The user has closed it while it opened.
+    if (error instanceof PageGone) return host.life.quit();
     console.error('[Main] The window could not be opened:', error);
     host.life.exit(1);
   }

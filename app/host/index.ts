@@ -44,6 +44,11 @@ export class FacilityUnavailable extends Error {
   }
 }
 
+/** A page or window has gone, and with it everything that was still asked of it. */
+export class PageGone extends Error {
+  override name = 'PageGone';
+}
+
 /** Ends one subscription; calling it again does nothing. */
 export type Unsubscribe = () => void;
 

@@ -43,6 +43,15 @@ const LEAST_SPACE = 4 * 1024 * 1024;
 const LASTING_MS = 10_000;
 const CHILD_WINDOW = { title: 'Moxtrel Bridge', width: 1000, height: 800 };
 
+/** The window that the application lives in, made ahead of its page. */
+interface MainShell {
+  readonly window: ShellWindow;
+  /** Of the main page. */
+  readonly frame: Promise<ShellFrame>;
+  /** The same as soon as the page can be loaded in it without delay. */
+  readonly warmFrame: Promise<ShellFrame>;
+}
+
 export class ChromiumHost implements Host {
   readonly channels = new Channels();
   readonly life: Life;
@@ -57,10 +66,8 @@ export class ChromiumHost implements Host {
   #browser: BrowserProcess | undefined;
   #shell: Shell | undefined;
   #downloads: Downloads | undefined;
-  #mainShell: ShellWindow | undefined;
+  #main: MainShell | undefined;
   #mainOpenedAt = 0;
-  #mainFrame: Promise<ShellFrame> | undefined;
-  #warmFrame: Promise<ShellFrame> | undefined;
 
   constructor(private readonly options: Options) {
     this.#parts = createDesktop(options);
@@ -100,7 +107,7 @@ export class ChromiumHost implements Host {
       this.#downloads = new Downloads(connection.browser, this.#parcels.dir);
       await Promise.all([this.#shell.start(), this.#downloads.start(), this.#openMainShell(this.#shell)]);
     } catch (error) {
-      if (error instanceof TargetGone) throw new Error(`The browser ended while it started: ${await browser.ended}`);
+      if (browser.hasFailed) throw new Error(`The browser ended while it started: ${await browser.ended}`);
       throw error;
     }
   }
@@ -133,15 +140,14 @@ export class ChromiumHost implements Host {
     return browser;
   }
 
-  async #openMainShell(shell: Shell): Promise<ShellWindow> {
+  async #openMainShell(shell: Shell): Promise<MainShell> {
     const window = await shell.openWindow();
-    this.#mainShell = window;
-    // The main page's frame takes a while to be ready, so it is made ahead of its page.
-    this.#mainFrame = window.addFrame(MAIN_PARTITION);
-    this.#warmFrame = this.#mainFrame.then((frame) => warmFrame(shell.connection.browser, frame));
-    this.#report(this.#warmFrame);
+    const frame = window.addFrame(MAIN_PARTITION);
+    const warm = frame.then((made) => warmFrame(shell.connection.browser, made));
+    this.#report(warm);
     if (!this.options.headless) this.#report(keepWindowPlace(window, this.#parts.windowPlace));
-    return window;
+    this.#main = { window, frame, warmFrame: warm };
+    return this.#main;
   }
 
   async #startAgain(): Promise<void> {
@@ -157,10 +163,11 @@ export class ChromiumHost implements Host {
 
   async openMainWindow(options: MainWindowOptions): Promise<ChromiumWindow> {
     if (this.#browser?.hasFailed) await this.#startAgain();
-    if (!this.#shell || !this.#mainShell) throw new Error('The host has not started');
+    if (!this.#shell || !this.#main) throw new Error('The host has not started');
+    if (this.#main.window.target.gone && !this.#mainOpenedAt) throw new TargetGone('The window closed while it opened');
     // Where an application outlives its windows, its main window can be opened again.
-    const shell = this.#mainShell.target.gone ? await this.#openMainShell(this.#shell) : this.#mainShell;
-    const window = await this.#openIn(shell, options, this.#warmFrame);
+    const main = this.#main.window.target.gone ? await this.#openMainShell(this.#shell) : this.#main;
+    const window = await this.#openIn(main.window, options, main.warmFrame);
     this.#mainOpenedAt = Date.now();
     // The browser as a whole is dark.
     const features = [{ name: 'prefers-color-scheme', value: options.theme }];
@@ -174,11 +181,11 @@ export class ChromiumHost implements Host {
   }
 
   async createView(options: ViewOptions): Promise<ChromiumView> {
-    return new ChromiumView(await this.#createPage(this.#main, options), this.#report);
+    return new ChromiumView(await this.#createPage(this.#mainWindow, options), this.#report);
   }
 
   async createHiddenPage(options: PageOptions): Promise<ChromiumPage> {
-    return this.#createPage(this.#main, options);
+    return this.#createPage(this.#mainWindow, options);
   }
 
   windows(): readonly HostWindow[] {
@@ -192,7 +199,7 @@ export class ChromiumHost implements Host {
     if (!session) {
       const isMain = partition === MAIN_PARTITION;
       session = new ChromiumSession(isMain ? undefined : name, partition, {
-        openKeeper: async () => (await ((isMain && this.#mainFrame) || this.#main.addFrame(partition))).target,
+        openKeeper: async () => (await ((isMain && this.#main?.frame) || this.#mainWindow.addFrame(partition))).target,
         endBrowser: async () => this.#browser?.close(),
         log: this.options.log,
       });
@@ -206,9 +213,9 @@ export class ChromiumHost implements Host {
     this.#menuKeys = menuKeys(menu);
   }
 
-  get #main(): ShellWindow {
-    if (!this.#mainShell) throw new Error('The host has not started');
-    return this.#mainShell;
+  get #mainWindow(): ShellWindow {
+    if (!this.#main) throw new Error('The host has not started');
+    return this.#main.window;
   }
 
   async #openIn(shell: ShellWindow, options: WindowOptions, frame?: Promise<ShellFrame>): Promise<ChromiumWindow> {
@@ -216,12 +223,12 @@ export class ChromiumHost implements Host {
     const window = new ChromiumWindow(shell, page, this.#report);
     window.setTitle(options.title);
     const { width, height } = options;
-    const isPlaced = shell === this.#mainShell && !this.options.headless;
+    const isPlaced = shell === this.#main?.window && !this.options.headless;
     await Promise.all([isPlaced || shell.setBounds({ width, height }), page.frame.show(true)]);
     this.#windows.add(window);
     window.onClosed(() => {
       this.#windows.delete(window);
-      if (shell === this.#mainShell && this.#isLost(shell)) {
+      if (shell === this.#main?.window && this.#isLost(shell)) {
         this.options.log('A crash has taken the main window.');
         this.life.mainWindowLost.emit();
       } else if (this.#windows.size === 0) {

@@ -99,6 +99,7 @@ export class AdminView {
       stage.adminView = view;
       stage.mainWindow?.attachView(view);
       this.layOut();
+      this.#stopWatching(); // The last view may have ended in a crash.
       this.#stopWatching = this.cookies.watch();
       view.page.onLoaded(() => this.reportStatusSoon());
       view.page.setNavigationRule((target) => this.mayNavigate(view.page, target));

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
-import type { Unsubscribe } from '../../index.ts';
+import { PageGone, type Unsubscribe } from '../../index.ts';
 import { decode, ENVELOPE_HEADER_BYTES, encode, messageBytes } from './cbor.ts';
 
 type Commands = ProtocolMapping.Commands;
@@ -23,10 +23,8 @@ export class CommandFailed extends Error {
   override name = 'CommandFailed';
 }
 
-/** The browser or the page is gone, and with it everything still asked of it. */
-export class TargetGone extends Error {
-  override name = 'TargetGone';
-}
+/** The same for everything that the browser lets us steer, itself included. */
+export class TargetGone extends PageGone {}
 
 /** The debugging protocol over the pipe to a browser of our own. Nobody else can reach it. */
 export class Connection {
