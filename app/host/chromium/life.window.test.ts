@@ -10,10 +10,10 @@ let script: Awaited<ReturnType<typeof scriptForProcess>>;
 const started: ChildProcess[] = [];
 
 /** An application that does nothing but run its host, and ends when it is told a code. */
-async function startApplication(): Promise<ChildProcess> {
+async function startApplication(until: 'launched' | 'ready' = 'ready'): Promise<ChildProcess> {
   const application = spawn(process.execPath, [script.path], { stdio: ['pipe', 'pipe', 'inherit'] });
   started.push(application);
-  await once(application.stdout!, 'data');
+  for (let said = ''; !said.includes(until); ) said += (await once(application.stdout!, 'data'))[0];
   return application;
 }
 
@@ -61,6 +61,8 @@ beforeAll(async () => {
       headless: true,
       log: () => {},
     });
+    await host.launch();
+    console.log('launched');
     await host.start();
     console.log('ready');
     process.stdin.on('data', (code) => host.life.exit(Number(code)));
@@ -91,9 +93,13 @@ test('nobody else can call the application or its browser, and both end together
   await waitFor(() => expect(browsers()).toEqual([]));
 });
 
-test('a killed application leaves no browser', async () => {
-  const application = await startApplication();
-  expect(browsers()).not.toEqual([]);
-  application.kill('SIGKILL');
-  await waitFor(() => expect(browsers()).toEqual([]));
+test('a killed application leaves no browser, not even one that is only starting', async () => {
+  for (const until of ['ready', 'launched'] as const) {
+    const application = await startApplication(until);
+    // A while before it answers, the browser does not notice what becomes of its application.
+    if (until === 'launched') await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(browsers()).not.toEqual([]);
+    application.kill('SIGKILL');
+    await waitFor(() => expect(browsers()).toEqual([]));
+  }
 });
