@@ -1,8 +1,13 @@
 import { APP_ORIGIN } from '../../../shared/address.ts';
+import { answerWithin, TimeLimitExceeded } from '../../../shared/timeLimit.ts';
+import type { Unsubscribe } from '../../index.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
 import type { ShellFrame } from '../shell/ShellWindow.ts';
 
 const EMPTY_PAGE = `${APP_ORIGIN}/`;
+
+/** After this long the real page may as well begin cold. */
+const LIMIT_MS = 15_000;
 
 /**
  * The browser gives the application's own pages a process of their own, and starts it when it loads the first of
@@ -10,28 +15,29 @@ const EMPTY_PAGE = `${APP_ORIGIN}/`;
  */
 export async function warmFrame(browser: Target, frame: ShellFrame): Promise<ShellFrame> {
   const { target } = frame;
-  const stopAnswering = target.on('Fetch.requestPaused', ({ requestId }) => {
-    target.send('Fetch.fulfillRequest', { requestId, responseCode: 200 }).catch(() => undefined); // The frame has gone.
-  });
-  let stopWaiting = () => undefined as unknown;
+  const ends: Unsubscribe[] = [];
   const shown = new Promise<void>((resolve, reject) => {
-    const ends = [
+    ends.push(
+      target.on('Fetch.requestPaused', ({ requestId }) => {
+        target.send('Fetch.fulfillRequest', { requestId, responseCode: 200 }).catch(reject);
+      }),
       browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
         if (targetId === target.id && url === EMPTY_PAGE) resolve();
       }),
       target.onGone(() => reject(new TargetGone('The window closed while it opened'))),
-    ];
-    stopWaiting = () => ends.map((end) => end());
+    );
   });
+  const steps = [
+    target.send('Fetch.enable', { patterns: [{ urlPattern: EMPTY_PAGE }] }),
+    target.send('Page.navigate', { url: EMPTY_PAGE }),
+    shown,
+  ];
   try {
-    await Promise.all([
-      target.send('Fetch.enable', { patterns: [{ urlPattern: EMPTY_PAGE }] }),
-      target.send('Page.navigate', { url: EMPTY_PAGE }),
-      shown,
-    ]);
-    return frame;
+    await answerWithin(LIMIT_MS, Promise.all(steps));
+  } catch (error) {
+    if (!(error instanceof TimeLimitExceeded)) throw error;
   } finally {
-    stopAnswering();
-    stopWaiting();
+    for (const end of ends) end();
   }
+  return frame;
 }
