@@ -36,13 +36,12 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, l
     polygon: new PolygonService(context),
     nfp: new NFPService(context),
     nesting: new NestingService(context),
+    // Before the clean-up at the end: it finishes sheets that were accepted when the application was cut off.
     nestingComplete: new NestingComplete(context),
     update: createUpdateService(context, life),
     startInit: new StartInitService(context),
   } satisfies Services;
 
   bus.setServices(services);
-  // It only answers on the bus: there is nothing to start.
-  const { nestingComplete: _, ...started } = services;
-  for (const key of Object.keys(started) as (keyof typeof started)[]) registry.register(key, started[key]);
+  for (const key of Object.keys(services) as (keyof typeof services)[]) registry.register(key, services[key]);
 }
