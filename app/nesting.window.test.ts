@@ -75,7 +75,7 @@ it('nests dropped parts by keyboard, through a change of language and a reload, 
   expect([await text('#nestStatPartsFooter'), await text('#nestStatSheetsFooter')]).toEqual(['13', '300 x 200']);
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
   await shows('#nestingCompleteConfirm', '完了');
-  await run('void setTimeout(() => location.reload())');
+  await application.reload();
   await vi.waitFor(
     async () => expect(await run('Boolean(document.querySelector("#nestingCompletePdfArea img"))')).toBe(true),
     soon,

@@ -99,12 +99,10 @@ it('deletes the ticked parts with their folders, and finds the others after a re
   await shows('#nestThumbsCount', '대기: 1');
   expect(readdirSync(inUserData('hotfolder', 'queued'))).toHaveLength(1);
 
-  await run('void setTimeout(() => location.reload())');
-  await vi.waitFor(
-    async () => expect(await run('document.readyState + nestThumbsCount.textContent')).toMatch(/1$/),
-    soon,
-  );
-  await click('[data-menu=keyring-irregular]');
-  await shows('#nestThumbsCount', '대기: 1');
+  await application.reload();
+  await vi.waitFor(async () => {
+    await click('[data-menu=keyring-irregular]');
+    expect(await text('#nestThumbsCount')).toBe('대기: 1');
+  }, soon);
   expect(await quantity('heart <1>.pdf')).toBe('1');
 });

@@ -73,6 +73,12 @@ export class TestApplication {
     return middle as [number, number];
   }
 
+  /** Loads the window's page anew; until the new one is there, scripts would still reach the old. */
+  async reload(): Promise<void> {
+    await this.run('window.isLeaving = true; void setTimeout(() => location.reload())');
+    while (await this.run('window.isLeaving').catch(() => true)) await pause(20);
+  }
+
   /** Presses keys one after another: a name such as 'Tab' or 'Shift+Tab', or a sign to type. */
   async press(...keys: string[]): Promise<void> {
     await this.#withPage(async (send) => {
