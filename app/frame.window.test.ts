@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { TestApplication } from './testApplication.ts';
+import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
 const soon = { timeout: 30_000, interval: 50 };
@@ -16,12 +17,8 @@ beforeAll(async () => {
 });
 afterAll(() => application.remove());
 
-const run = (script: string) => application.run(script);
-const text = (selector: string) => run(`document.querySelector('${selector}').textContent.trim()`);
-const click = (selector: string) => run(`document.querySelector('${selector}').click()`);
+const { run, text, click, shows } = pageOf(application);
 const isShown = (selector: string) => run(`document.querySelector('${selector}').checkVisibility()`);
-const shows = (selector: string, expected: string) =>
-  vi.waitFor(async () => expect(await text(selector)).toBe(expected), soon);
 
 it('starts in the saved language, shows the kept login, and changes the language without a reload', async () => {
   await shows('#pageTitle', '顧客受付');

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../engine/testing/makePdf.ts';
 import { perMM } from './shared/units.ts';
 import { TestApplication } from './testApplication.ts';
+import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
 const soon = { timeout: 40_000, interval: 50 };
@@ -21,12 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => application.remove());
 
-const run = (script: string) => application.run(script);
-const click = (selector: string) => run(`document.querySelector('${selector}').click()`);
-const text = (selector: string) =>
-  run(`document.querySelector('${selector}')?.textContent.replace(/\\s+/g, ' ').trim()`);
-const shows = (selector: string, expected: unknown) =>
-  vi.waitFor(async () => expect(await text(selector)).toEqual(expected), soon);
+const { run, text, click, shows } = pageOf(application);
 const isShown = (id: string) => run(`document.getElementById('${id}').checkVisibility()`);
 const becomes = (id: string, shown: boolean) => vi.waitFor(async () => expect(await isShown(id)).toBe(shown), soon);
 

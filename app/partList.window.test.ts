@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../engine/testing/makePdf.ts';
 import { TestApplication } from './testApplication.ts';
+import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
 const soon = { timeout: 30_000, interval: 50 };
@@ -16,12 +17,7 @@ beforeAll(async () => {
 });
 afterAll(() => application.remove());
 
-const run = (script: string) => application.run(script);
-const click = (selector: string) => run(`document.querySelector('${selector}').click()`);
-const text = (selector: string) =>
-  run(`document.querySelector('${selector}')?.textContent.replace(/\\s+/g, ' ').trim()`);
-const shows = (selector: string, expected: string) =>
-  vi.waitFor(async () => expect(await text(selector)).toBe(expected), soon);
+const { run, text, click, shows } = pageOf(application);
 const row = (name: string) => `.thumb-item:has([title="${name}"])`;
 const quantity = (name: string) => run(`document.querySelector('${row(name)} .thumb-quantity-input').value`);
 

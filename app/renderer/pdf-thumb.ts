@@ -1,4 +1,5 @@
 /** A page that nobody sees: the application has pages of PDFs drawn in it. */
+import { messageOf } from '../shared/errors.ts';
 import { drawFirstPage } from './pdf/firstPage.ts';
 import { loadRenderer } from './pdf/openPdf.ts';
 
@@ -14,6 +15,6 @@ loadRenderer().then(
   },
   (error: unknown) => {
     console.error('[pdf-thumb] FATAL init error:', error);
-    globalThis._initError = error instanceof Error ? error.message : String(error);
+    globalThis._initError = messageOf(error);
   },
 );

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/errors.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
 import type { CredentialStore } from '../index.ts';
 import type { Facilities } from './Facilities.ts';
@@ -15,7 +16,7 @@ export function createCredentialStore(facilities: Facilities): CredentialStore {
       const { AsyncEntry } = await import('@napi-rs/keyring');
       return await answerWithin(ANSWER_LIMIT_MS, question(new AsyncEntry(service, account, options)));
     } catch (error) {
-      throw facilities.unavailable('The credential store', error instanceof Error ? error.message : String(error));
+      throw facilities.unavailable('The credential store', messageOf(error));
     }
   };
   return {

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '../../service/base/files.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import type { CredentialStore, UserDataProtection } from '../index.ts';
 import type { Facilities } from './Facilities.ts';
@@ -105,7 +106,7 @@ export function keySealedByWindows(programs: Programs, facilities: Facilities, u
     try {
       return (await keptKey()) ?? (await newKey());
     } catch (error) {
-      throw facilities.unavailable('The protection of user data', error instanceof Error ? error.message : `${error}`);
+      throw facilities.unavailable('The protection of user data', messageOf(error));
     }
   };
 }

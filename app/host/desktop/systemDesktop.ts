@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { isWebAddress } from '../../shared/address.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { Desktop } from '../index.ts';
 import { noticesSupported, showNotice } from './notices.ts';
 import type { Programs } from './Programs.ts';
@@ -25,7 +26,7 @@ export function createSystemDesktop(programs: Programs, log: (message: string) =
         else await open(programs, target);
         return '';
       } catch (error) {
-        return error instanceof Error ? error.message : String(error);
+        return messageOf(error);
       }
     },
 

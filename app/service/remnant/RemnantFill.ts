@@ -2,7 +2,7 @@ import type { Position } from '../../lib/node-nofit/index.ts';
 import { getPolygonBounds } from '../../shared/geometry/polygon.ts';
 import type { PlacementPath } from '../placement/records.ts';
 import { type Extent, keptTogether } from './clusterReposition.ts';
-import { pointInPolygon } from './gapTests.ts';
+import { pointInPolygon } from './gapChecks.ts';
 import { type PlacedCopy, standing } from './PlacedCopy.ts';
 import type { Remnant } from './Remnant.ts';
 import { corrected, positionNearPlaced } from './rowCorrections.ts';

@@ -4,7 +4,7 @@ import { createLogger } from '../base/ServiceLogger.ts';
 import { PlacementBase, type PlacementConfig } from '../placement/PlacementBase.ts';
 import type { OutlinedPlacement, PlacementPath, PlacementResult } from '../placement/records.ts';
 import { fillRemnant } from './fillRemnant.ts';
-import { pointInPolygon } from './gapTests.ts';
+import { pointInPolygon } from './gapChecks.ts';
 import { reattachIsolatedParts } from './isolatedReattachment.ts';
 import { nestleCompaction } from './nestleCompaction.ts';
 import { recordOf } from './PlacedCopy.ts';

@@ -5,7 +5,7 @@ import {
   refineYPositionUpward,
 } from '../../lib/node-nofit/index.ts';
 import { type Bounds, getPolygonBounds } from '../../shared/geometry/polygon.ts';
-import { polygonsOverlap } from './gapTests.ts';
+import { polygonsOverlap } from './gapChecks.ts';
 import { type PlacedCopy, standing } from './PlacedCopy.ts';
 import type { Remnant } from './Remnant.ts';
 import { allowed, liftScene, scanConfig, scene, topmostPosition } from './scans.ts';

@@ -2,7 +2,7 @@ import { ShiftedGroup } from '../../lib/node-nofit/index.ts';
 import { translatePolygon } from '../../shared/geometry/polygon.ts';
 import { outlinesOf, type Remnant } from './Remnant.ts';
 import { inSameRow } from './rows.ts';
-import { mayStand } from './shiftTests.ts';
+import { mayStand } from './shiftChecks.ts';
 
 export const LEAST_LIFT = 1;
 const MAX_GROUP = 30;

@@ -1,5 +1,5 @@
 import { type Bounds, translatePolygon } from '../../shared/geometry/polygon.ts';
-import { boxGap, polygonsOverlap } from './gapTests.ts';
+import { boxGap, polygonsOverlap } from './gapChecks.ts';
 import type { PlacedCopy } from './PlacedCopy.ts';
 import { othersThan, type Remnant } from './Remnant.ts';
 import { extentOf, rowNeighbours } from './rows.ts';

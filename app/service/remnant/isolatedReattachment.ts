@@ -1,7 +1,7 @@
 import { checkPolygonCollision, findBestPositionXPriority } from '../../lib/node-nofit/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { type Bounds, getPolygonBounds, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
-import { GAP_EPS, polygonsOverlap } from './gapTests.ts';
+import { GAP_EPS, polygonsOverlap } from './gapChecks.ts';
 import { findIsolatedParts } from './isolatedCopies.ts';
 import { movedTo, type PlacedCopy } from './PlacedCopy.ts';
 import { othersThan, outlinesOf, type Remnant } from './Remnant.ts';

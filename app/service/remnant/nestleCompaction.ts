@@ -1,11 +1,11 @@
 import { ShiftedGroup } from '../../lib/node-nofit/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { type Bounds, translatePolygon } from '../../shared/geometry/polygon.ts';
-import { GAP_EPS } from './gapTests.ts';
+import { GAP_EPS } from './gapChecks.ts';
 import { moved, type PlacedCopy } from './PlacedCopy.ts';
 import { othersThan, outlinesOf, type Remnant } from './Remnant.ts';
 import { inSameRow } from './rows.ts';
-import { mayStand } from './shiftTests.ts';
+import { mayStand } from './shiftChecks.ts';
 
 const TIME_BUDGET_MS = 4000;
 const COARSE = 0.4;

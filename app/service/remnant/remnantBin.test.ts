@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { polygonArea } from '../../shared/geometry/polygon.ts';
 import { sampleBin } from '../grid/sampleSheets.ts';
-import { pointInPolygon } from './gapTests.ts';
+import { pointInPolygon } from './gapChecks.ts';
 import { extractRemnantFromAllPlacements, extractRemnantStraightLine, skyline } from './remnantBin.ts';
 import { simplifyPolygon } from './simplifyPolygon.ts';
 

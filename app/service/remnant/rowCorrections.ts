@@ -1,7 +1,7 @@
 import { findNextPositionNearPlaced, type Position } from '../../lib/node-nofit/index.ts';
 import { type Bounds, getPolygonBounds, rotatePolygon } from '../../shared/geometry/polygon.ts';
 import type { PlacementPath } from '../placement/records.ts';
-import { boxGap, GAP_EPS, polygonsOverlap } from './gapTests.ts';
+import { boxGap, GAP_EPS, polygonsOverlap } from './gapChecks.ts';
 import { type PlacedCopy, standing } from './PlacedCopy.ts';
 import type { Remnant, Standing } from './Remnant.ts';
 import { scanConfig, scene, topmostPosition } from './scans.ts';

@@ -8,7 +8,7 @@ import {
 } from '../../lib/node-nofit/index.ts';
 import { getPolygonBounds, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
 import type { PlacementPath } from '../placement/records.ts';
-import { boxGap, pointInPolygon } from './gapTests.ts';
+import { boxGap, pointInPolygon } from './gapChecks.ts';
 import type { PlacedCopy } from './PlacedCopy.ts';
 import { outlinesOf, type Remnant } from './Remnant.ts';
 

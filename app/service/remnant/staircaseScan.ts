@@ -1,6 +1,6 @@
 import { findPositionStaircaseYScan } from '../../lib/node-nofit/index.ts';
 import { messageOf } from '../../shared/errors.ts';
-import { polygonsOverlap } from './gapTests.ts';
+import { polygonsOverlap } from './gapChecks.ts';
 import { highestGroupLift, LEAST_LIFT } from './groupLift.ts';
 import { moved, type PlacedCopy, standing } from './PlacedCopy.ts';
 import { othersThan, type Remnant } from './Remnant.ts';

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
 import { APP_ORIGIN, localFilePath } from '../../../shared/address.ts';
+import { messageOf } from '../../../shared/errors.ts';
 import type { Delivery, PageReceiver } from '../inpage/bridge.ts';
 import { pageScriptSource } from '../inpage/script.ts';
 import { createWire, type Packed } from '../inpage/wire.ts';
@@ -115,7 +116,7 @@ export class PageLink {
       const answer = await this.#answer(receiver, source, { kind, request, subject, content });
       await this.#deliver(receiver, 'answer', request, wire.pack(answer));
     } catch (error) {
-      const text = error instanceof Error ? error.message : String(error);
+      const text = messageOf(error);
       await this.#deliver(receiver, 'failure', request, { text, parts: [] });
     }
   }

@@ -1,5 +1,6 @@
 import { localFileAddress } from '../../../../shared/address.ts';
 import type { PushChannels } from '../../../../shared/channels.ts';
+import { messageOf } from '../../../../shared/errors.ts';
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import type { SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
@@ -193,7 +194,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
     try {
       await this.#sheets.whileProducing(sheet, () => this.#complete(sheet, result, answer.openInIllustrator));
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       tell(error instanceof SheetNotProduced ? reason : t('sheetNest.completeError', { error: reason }));
     }
   }

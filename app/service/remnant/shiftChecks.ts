@@ -1,5 +1,5 @@
 import { getPolygonBounds, type Polygon } from '../../shared/geometry/polygon.ts';
-import { boxGap, pointInPolygon, polygonsOverlap } from './gapTests.ts';
+import { boxGap, pointInPolygon, polygonsOverlap } from './gapChecks.ts';
 import type { Remnant, Standing } from './Remnant.ts';
 
 /** Whether an outline may be where it was moved to: in the remnant, and `distance` from others and earlier groups. */

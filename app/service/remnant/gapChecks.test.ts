@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { translatePolygon } from '../../shared/geometry/polygon.ts';
 import { shapes } from '../grid/sampleSheets.ts';
-import { GAP_EPS, pointInPolygon, polygonsOverlap } from './gapTests.ts';
+import { GAP_EPS, pointInPolygon, polygonsOverlap } from './gapChecks.ts';
 
 const box = (x: number, y: number, width: number, height: number) => [
   { x, y },
