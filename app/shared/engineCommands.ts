@@ -8,7 +8,10 @@ export interface EngineCommands {
   /** Draws the first page as a PNG; a list of jobs gives one message a job, in the order they are done. */
   pdf_thumb: {
     payload: { pdf_path: string; output_path: string; width?: number } | { jobs: ThumbJob[]; width?: number };
-    result: PageSize;
+    result: PageSize & {
+      /** Names of fonts that the page uses and the file does not hold. */
+      fonts_missing?: string[];
+    };
   };
   /** Writes one sheet: each item is a page of a PDF, drawn into its box. */
   creating_sheet_nest_pdf: {

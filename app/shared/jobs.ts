@@ -14,6 +14,8 @@ export interface JobTicket {
   cutlineOffset?: number;
   kissCutOffset?: number | null;
   pdf_size?: { widthMm: number; heightMm: number };
+  /** Names of fonts that the PDF uses and does not hold: the press replaces them by others. */
+  fonts_missing?: string[];
   dieCutSpotName?: string;
   dieCutMode?: 'rectangle';
   dieCutRectMm?: { widthMm: number; heightMm: number };
@@ -113,6 +115,7 @@ export interface QueuedPartRow {
   remaining?: number;
   verify_status?: Exclude<VerifyStatus, ''>;
   fail_reason?: string;
+  fonts_missing?: string[];
 }
 
 /** The keyring or sticker list as the screens receive it, newest part first. */

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import type { CutLineSource } from '../../app/shared/engineCommands.ts';
+import type { CutLineFault } from '../../app/shared/partFaults.ts';
 import { jobsWithoutOutline, takesCutLineFromPdf } from '../hotfolder/queuedJobs.ts';
 import { JobThreads } from '../jobThreads.ts';
-import { type CutLineFault, type CutLineJob, makeCutLine } from '../outline/makeCutLine.ts';
+import { type CutLineJob, makeCutLine } from '../outline/makeCutLine.ts';
 import { mupdfWasm } from '../pdf/mupdfWasm.ts';
 import type { Command } from '../runCommand.ts';
 

@@ -1,5 +1,6 @@
 import type { CutLineSearch, CutLineSource } from '../../app/shared/engineCommands.ts';
 import { signedArea } from '../../app/shared/geometry/path.ts';
+import type { CutLineFault } from '../../app/shared/partFaults.ts';
 import { writeWhole } from '../files.ts';
 import { type Curve, toRing } from '../pdf/curves.ts';
 import { CutLineFinder } from '../pdf/cutLines.ts';
@@ -14,17 +15,6 @@ export interface CutLineJob {
   outputPath: string;
   search: CutLineSearch;
 }
-
-/** Why a part has no cut line, as the application's lists know it; the value after the bar is shown in the text. */
-export type CutLineFault =
-  | 'ERR_PDF_NOT_FOUND'
-  | `ERR_INVALID_PAGE_SIZE|${string}`
-  | `ERR_NO_PATH_IN_LAYER|${string}`
-  | `ERR_CONVERSION_FAILED_IN_LAYER|${string}`
-  | 'ERR_NO_PATHS'
-  | 'ERR_NO_CLOSED_CURVE'
-  | 'ERR_CUTLINE_NOT_FOUND'
-  | 'ERR_NO_VALID_PATHS';
 
 /** In square points. */
 const SMALLEST_AREA = 0.1;

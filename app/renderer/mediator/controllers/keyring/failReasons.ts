@@ -1,6 +1,13 @@
 import { t } from '../../../i18nRenderer.ts';
 
 const KEYS = new Map([
+  ['ERR_NO_PDF', 'thumb.failNoPdf'],
+  ['ERR_PDF_DAMAGED', 'thumb.failPdfDamaged'],
+  ['ERR_PDF_INCOMPLETE', 'thumb.failPdfIncomplete'],
+  ['ERR_PDF_NO_PAGE', 'thumb.failPdfNoPage'],
+  ['ERR_PDF_PASSWORD', 'thumb.failPdfPassword'],
+  ['ERR_PDF_TOO_LARGE', 'thumb.failPdfTooLarge'],
+  ['ERR_PDF_TOO_COMPLEX', 'thumb.failPdfTooComplex'],
   ['ERR_PDF_NOT_FOUND', 'thumb.failPdfNotFound'],
   ['ERR_INVALID_PAGE_SIZE', 'thumb.failInvalidPageSize'],
   ['ERR_NO_PATH_IN_LAYER', 'thumb.failNoPathInLayer'],
