@@ -13,6 +13,8 @@ if (mode === 'daemon') {
   runDaemon();
 } else if (mode === 'convert' && (option === '--json' || option === '--json-file')) {
   const exitCode = await convert(option, value);
+  // The application counts the run by this message, however the process ends.
+  printMessage({ _done: true, exit_code: exitCode });
   process.stdout.write('', () => process.exit(exitCode));
 } else {
   console.error('usage: moxtrel_tool convert --json <payload> | convert --json-file <path> | daemon');

@@ -16,6 +16,9 @@ const FORCED_KILL_AFTER_MS = 5000;
 
 const running = new Set<number>();
 
+/** Processes whose end the application wanted. */
+const unwanted = new WeakSet<ChildProcess>();
+
 /** The engine program of the installed application. */
 export function engineProgram(): string {
   return join(runtime().resourcesDir, 'python', 'moxtrel_tool.exe');
@@ -79,6 +82,17 @@ export function killProcessTree(pid: number, signal: 'SIGTERM' | 'SIGKILL' = 'SI
   }
 }
 
+/** Ends a process at once, and every process that it started. */
+export function killProcess(child: ChildProcess): void {
+  unwanted.add(child);
+  if (child.pid) killProcessTree(child.pid);
+}
+
+/** The application has asked for the end of this process; else it ended by itself, or somebody else ended it. */
+export function wasToEnd(child: ChildProcess): boolean {
+  return unwanted.has(child);
+}
+
 export function hasEnded(child: ChildProcess): boolean {
   return child.exitCode !== null || child.signalCode !== null;
 }
@@ -86,6 +100,7 @@ export function hasEnded(child: ChildProcess): boolean {
 /** Asks a process and all that it started to end, and makes them end when they take too long. */
 export function endProcessTree(child: ChildProcess): void {
   const { pid } = child;
+  unwanted.add(child);
   if (!pid || hasEnded(child)) return;
   const force = () => killProcessTree(pid);
   const limit = setTimeout(force, FORCED_KILL_AFTER_MS);

@@ -7,6 +7,7 @@ import { messageOf } from '../../shared/errors.ts';
 import { readLines } from '../../shared/lines.ts';
 import { runtime } from '../base/runtime.ts';
 import { debugLog } from './debugLog.ts';
+import { EngineEnded } from './EngineEnded.ts';
 import { endProcessTree, engineProgram, killProcessTree, startEngineProcess } from './engineProcesses.ts';
 
 const START_LIMIT_MS = 30_000;
@@ -291,7 +292,7 @@ export class PythonDaemon {
     const request = this._take(reqId);
     if (!request) return;
     this._order = this._order.filter((each) => each !== reqId);
-    request.reject(new Error(`[Daemon] stdin write error: ${error.message}`));
+    request.reject(this._ended(`stdin write error: ${error.message}`));
     this._startHead();
   }
 
@@ -306,13 +307,17 @@ export class PythonDaemon {
   private _onProcessEnd(code: number | null): void {
     log(`process exited (code=${code})`);
     for (const reqId of [...this._pending.keys()]) {
-      this._take(reqId)?.reject(new Error(`[Daemon] process exited (code=${code})`));
+      this._take(reqId)?.reject(this._ended(`process exited (code=${code})`));
     }
     for (const reqId of [...this._late.keys()]) this._settleLate(reqId, null);
     this._order = [];
     this._child = null;
     this._ready = false;
     this._endStart(new Error(`[Daemon] process exited before ready (code=${code})`));
+  }
+
+  private _ended(how: string): EngineEnded {
+    return new EngineEnded(`[Daemon] ${how}`, this._shuttingDown);
   }
 }
 

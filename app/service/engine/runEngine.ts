@@ -1,4 +1,5 @@
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
+import { withSecondTry } from './EngineEnded.ts';
 import { getDaemon } from './pythonDaemon.ts';
 import { type EngineRun, spawnPython } from './spawnPython.ts';
 
@@ -12,13 +13,21 @@ export interface EngineStep {
   onStart?: (child: EngineRun['child']) => void;
 }
 
-/** Runs one command through the engine's daemon, or in a process of its own where there is none. */
-export async function runEngine({ payload, label, timeout, onMessage, onStart }: EngineStep): Promise<void> {
-  let failure: string | undefined;
+/**
+ * Runs one command through the engine's daemon, or in a process of its own where there is none. The last message that
+ * says how it went decides, even when the process ends badly after it; without one, the end of the run does.
+ */
+export function runEngine(step: EngineStep): Promise<void> {
+  return withSecondTry(() => runOnce(step));
+}
+
+async function runOnce({ payload, label, timeout, onMessage, onStart }: EngineStep): Promise<void> {
+  let verdict: EngineMessage | undefined;
   const listen = (message: EngineMessage) => {
-    if (message.ok === false) failure = message.error;
+    if (typeof message.ok === 'boolean') verdict = message;
     onMessage?.(message);
   };
+  let failure: unknown;
   const daemon = getDaemon();
   try {
     if (daemon?.isReady) {
@@ -29,7 +38,9 @@ export async function runEngine({ payload, label, timeout, onMessage, onStart }:
       await promise;
     }
   } catch (error) {
-    // The exit code alone helps nobody.
-    throw failure ? new Error(`[${label}] ${failure}`, { cause: error }) : error;
+    failure = error;
   }
+  if (verdict?.ok) return;
+  if (verdict) throw new Error(verdict.error || `[${label}] unknown error`, { cause: failure });
+  if (failure) throw failure;
 }

@@ -59,6 +59,19 @@ test('a failed run says how it ended', async () => {
   await expect(spawnPython({ payload: { type: 'pdf_thumb', jobs: [] } }).promise).rejects.toThrow('ENOENT');
 });
 
+test.each([
+  ['hangs at its end', 'setInterval(() => {}, 1000)'],
+  ['breaks at its end', 'process.abort()'],
+])('a run counts by what it said last, also when its process %s', async (_state, end) => {
+  const says = (exit_code: number) => `console.log('PYMSG{"_done":true,"exit_code":${exit_code}}');`;
+  const messages: EngineMessage[] = [];
+  const good = runScript(`${says(0)} ${end}`, { onMessage: (message) => messages.push(message) });
+  const bad = runScript(`${says(1)} ${end}`);
+  await Promise.all([expect(good.promise).resolves.toBe(0), expect(bad.promise).rejects.toThrow('exited with code 1')]);
+  expect([good.child.pid, bad.child.pid].some(isRunning)).toBe(false);
+  expect(messages).toEqual([]);
+});
+
 /** Starts a process that ignores requests to end and prints its id. */
 const LEAVES_A_PROCESS = `
   const { spawn } = require('node:child_process');

@@ -7,17 +7,23 @@ import { readLines } from '../../shared/lines.ts';
 import { Config } from '../../shared/mediator/Config.ts';
 import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
 import { debugLog } from './debugLog.ts';
+import { EngineEnded } from './EngineEnded.ts';
 import {
   endProcessTree,
   engineProgram,
   hasEnded,
+  killProcess,
   killProcessTree,
   startEngineProcess,
+  wasToEnd,
   writePayloadFile,
 } from './engineProcesses.ts';
 
 /** Windows allows 32,767 characters for a whole command line, in which every quote of the JSON counts twice. */
 const LONGEST_ARGUMENT = 16_000;
+
+/** How long a process may take to end once its run is done: Node.js can hang in its own exit. */
+const END_LIMIT_MS = 3000;
 
 export interface SpawnOptions {
   payload: EnginePayload;
@@ -66,8 +72,8 @@ export function spawnPython(options: SpawnOptions): EngineRun {
 
 /** Ends every run at once; each still settles through the end of its process. */
 export function killAllSpawnedProcesses(): void {
-  for (const [{ pid }, removePayload] of live) {
-    if (pid) killProcessTree(pid);
+  for (const [child, removePayload] of live) {
+    killProcess(child);
     removePayload();
   }
   live.clear();
@@ -118,8 +124,20 @@ async function followToItsEnd(child: ChildProcess, options: SpawnOptions, label:
   }
 }
 
-/** A message printed just before the exit may arrive after it, so a run ends with its process and its output. */
+/**
+ * A message printed just before the exit may arrive after it, so a run ends with its process and its output. How it
+ * went is what the engine said last; an engine that said nothing of it is judged by its exit.
+ */
 async function endOfRun(child: ChildProcess, listeners: SpawnOptions, label: string): Promise<0> {
+  let said: number | undefined;
+  let limit: NodeJS.Timeout | undefined;
+  const onDone = (exitCode = 0) => {
+    said = exitCode;
+    limit = setTimeout(() => {
+      log(`[${label}] is done, but does not end`);
+      killProcess(child);
+    }, END_LIMIT_MS);
+  };
   const exit = new Promise<number | null>((resolve, reject) => {
     child.once('error', (error) => {
       log(`[${label}] SPAWN ERROR: ${error.message}`);
@@ -130,22 +148,30 @@ async function endOfRun(child: ChildProcess, listeners: SpawnOptions, label: str
       resolve(code);
     });
   });
-  const [exitCode] = await Promise.all([exit, readOutput(child, listeners, label)]);
+  const [code] = await Promise.all([exit, readOutput(child, listeners, label, onDone)]);
+  clearTimeout(limit);
+  const exitCode = said ?? code;
   log(`[${label}] both done: exitCode=${exitCode}`);
-  if (exitCode !== 0) throw new Error(`[${label}] exited with code ${exitCode}`);
-  return 0;
+  if (exitCode === 0) return 0;
+  const failure = `[${label}] exited with code ${exitCode}`;
+  throw said === undefined ? new EngineEnded(failure, wasToEnd(child)) : new Error(failure);
 }
 
-function readOutput(child: ChildProcess, listeners: SpawnOptions, label: string): Promise<void> {
-  const { onStdout, onMessage, onStderr } = listeners;
+function readOutput(
+  child: ChildProcess,
+  { onStdout, onMessage, onStderr }: SpawnOptions,
+  label: string,
+  onDone: (exitCode?: number) => void,
+): Promise<void> {
   return new Promise((resolve) => {
     if (!child.stdout || !child.stderr) return;
     readLines(
       child.stdout,
       (line) => {
         callBack(onStdout, line);
-        const message = onMessage && readReply(line);
-        if (message) callBack(onMessage, message);
+        const message = readReply(line);
+        if (message?._done) onDone(message.exit_code);
+        else if (message) callBack(onMessage, message);
       },
       () => {
         log(`[${label}] readline closed`);

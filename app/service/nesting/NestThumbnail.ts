@@ -46,7 +46,6 @@ export class NestThumbnail {
   }
 
   async #attempt(pdf_path: string, output_path: string, width: number): Promise<void> {
-    let outcome: { done: boolean; error: string } | null = null;
     try {
       await runEngine({
         payload: { type: 'pdf_thumb', pdf_path, output_path, width },
@@ -55,12 +54,7 @@ export class NestThumbnail {
         onStart: (child) => {
           this.#child = child;
         },
-        onMessage: ({ ok, error }) => {
-          outcome = { done: outcome?.done || ok === true, error: error || 'unknown error' };
-        },
       });
-      const { done, error } = outcome ?? { done: true, error: '' };
-      if (!done) throw new Error(error);
     } finally {
       this.#child = null;
     }
