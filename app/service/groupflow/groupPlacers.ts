@@ -9,10 +9,12 @@ import { optimizePlacement } from './nfpPlacement.ts';
 import { calculateAllNFPs } from './nfpPreparation.ts';
 import { placePartsInRemnant, placePartsThreePhase } from './rowGroups.ts';
 import { placePartsInSmallBin } from './smallBin.ts';
+import { findTooLarge } from './turns.ts';
 
 /** The steps that place one group, bound to a job. They read the options from the configuration of their process. */
 export function groupPlacers(job: PlacementJob): GroupPlacers {
   return {
+    findTooLarge: (...order) => findTooLarge(job, ...order),
     loadPolygons: (...order) => loadPolygons(job, ...order),
     addPlacedPartsToExclusions: ({ polygons }) => {
       for (const { polygon, x, y } of polygons) job.placedPartsExclusions.push(translatePolygon(polygon, x, y));

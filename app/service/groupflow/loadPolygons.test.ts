@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import { shapes } from '../grid/sampleSheets.ts';
-import { loadPolygons, rotationAngles } from './loadPolygons.ts';
+import { loadPolygons } from './loadPolygons.ts';
 import { sampleJob } from './sampleJob.ts';
+import { rotationAngles } from './turns.ts';
 
 test('the turns go round over all copies, and a part without a file uses none up', async () => {
   const job = sampleJob([

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { t } from '../../shared/i18n/i18n.ts';
 import type { NestedPartCount, Payload } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import { runtime } from '../base/runtime.ts';
@@ -12,13 +13,21 @@ import { sendOnItsWay } from './acceptedSheets.ts';
 import { flattenedSvgPath } from './groupOrder.ts';
 import type { placeInThread } from './jobThread.ts';
 import { NestingService } from './NestingService.ts';
+import type { PlacedSheet } from './placeSheet.ts';
+import type { PlacedPart } from './records.ts';
 import { runFolderPath, withRunFolder } from './runFolder.ts';
 
 vi.spyOn(console, 'error').mockImplementation(() => {});
 vi.spyOn(console, 'log').mockImplementation(() => {});
 
 type Place = typeof placeInThread;
-const emptySheet = { groupResults: [], finalSvg: null, nestingYield: 0 };
+const placed: PlacedPart = { uuid: '', polygon: [], x: 0, y: 0, rotation: 0 };
+const sheet: PlacedSheet = {
+  groupResults: [{ groupIndex: 0, groupKey: 'Group_0', resultSvg: '', placement: { polygons: [placed] } }],
+  leftOver: [],
+  finalSvg: null,
+  nestingYield: 0,
+};
 
 let place: ReturnType<typeof vi.fn<Place>>;
 let nesting: NestingService;
@@ -26,7 +35,7 @@ let events: [name: string, data: object][];
 beforeEach(() => {
   const bus = new ServiceMediator();
   const context = { serviceMediator: bus };
-  place = vi.fn<Place>(async () => emptySheet);
+  place = vi.fn<Place>(async () => sheet);
   nesting = new NestingService(context, place);
   bus.setServices({ nesting });
   serviceRegistry.register('settings', new SettingsService(context));
@@ -43,7 +52,7 @@ const start = (order: Partial<Payload<'StartNesting'>> = {}) =>
 
 it('runs one job at a time, and a refused start changes nothing', async () => {
   let end = () => {};
-  place.mockImplementation(() => new Promise((resolve) => (end = () => resolve(emptySheet))));
+  place.mockImplementation(() => new Promise((resolve) => (end = () => resolve(sheet))));
   const first = start({ jobId: 'first' });
   await expect(start({ jobId: 'second' })).rejects.toThrow('Nesting already in progress');
   await expect(nesting.respondToSimulateRotations({ items: [part(1)] })).rejects.toThrow('already in progress');
@@ -62,7 +71,7 @@ it('tells a page that was loaded in between how the job stands, until the user h
   place.mockImplementation(async (_job, { progress }) => {
     progress({ groupIndex: 0, stage: 'loading_polygons' });
     nesting.respondToTellNestingAgain();
-    return emptySheet;
+    return sheet;
   });
   await start({ jobId: 'first' });
   nesting.respondToTellNestingAgain();
@@ -88,9 +97,15 @@ it('stays busy after a stop until the job has ended', async () => {
   nesting.respondToStopNesting();
   await expect(start()).rejects.toThrow('already in progress');
   await expect(stopped).rejects.toThrow('Nesting stopped');
-  place.mockImplementation(async () => emptySheet);
+  place.mockImplementation(async () => sheet);
   await start({ jobId: 'next' });
   expect(events.at(-1)).toEqual(['NestingComplete', expect.objectContaining({ jobId: 'next' })]);
+});
+
+it('says at the end that nothing fits', async () => {
+  place.mockResolvedValue({ ...sheet, groupResults: [] });
+  await expect(start()).rejects.toThrow('No part was placed');
+  expect(events).toEqual([['NestingError', expect.objectContaining({ userMessage: t('nesting.nothingPlaced') })]]);
 });
 
 it('says nothing about a job without groups', async () => {

@@ -184,6 +184,9 @@ export class NestingService
       signal,
     );
     signal.throwIfAborted();
+    if (sheet.groupResults.every(({ placement }) => placement.polygons.length === 0)) {
+      throw new FailureToTell('No part was placed', t('nesting.nothingPlaced'));
+    }
     const result = await finishJob(
       { ...job, startedAt, workFolder, spotColorOption },
       sheet,

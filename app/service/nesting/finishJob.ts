@@ -50,6 +50,7 @@ export async function finishJob(
     nestedPdfSize: pdfs?.size ?? 0,
     nestedThumbPath: pdfs?.thumbnail ?? null,
     requestedQuantities,
+    leftOver: sheet.leftOver,
     binWidth: nestOptions.nestWidth || 0,
     binHeight: nestOptions.nestHeight || 0,
     productType,

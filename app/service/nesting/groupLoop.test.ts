@@ -62,6 +62,7 @@ async function run(groups: NestItem[][], options: Partial<ReturnType<typeof defa
     return { polygons, placed: polygons.length, total: copies.length } satisfies GroupPlacement;
   };
   const placers: GroupPlacers = {
+    findTooLarge: async () => [],
     loadPolygons: async (items) => copiesOf(items),
     addPlacedPartsToExclusions: ({ polygons }) => {
       job.placedPartsExclusions.push(

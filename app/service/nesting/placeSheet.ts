@@ -1,5 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { RotationTrial } from '../../shared/mediator/events.ts';
+import type { NestItem } from '../../shared/nest/groupedItems.ts';
+import type { LeftOverPart } from '../../shared/nest/nestingResult.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { extractPolygon } from '../svg/flattenedSvg.ts';
 import { generateCombinedSvg, nestingYield, removeOverlaps } from './finishedSheet.ts';
@@ -7,11 +9,13 @@ import { GroupLoop, type JobListener } from './groupLoop.ts';
 import { type JobOrder, NestingJob } from './NestingJob.ts';
 import type { GroupPlacers, GroupResult, PlacementJob } from './records.ts';
 import { simulateRotationEfficiency } from './rotationTrial.ts';
+import { remainingItemsAfterGapFill as remainingItems } from './UnplacedParts.ts';
 
 type MakePlacers = (job: PlacementJob) => GroupPlacers;
 
 export interface PlacedSheet {
   groupResults: GroupResult[];
+  leftOver: LeftOverPart[];
   finalSvg: string | null;
   nestingYield: number;
 }
@@ -23,12 +27,31 @@ export async function placeSheet(
   groupPlacers: MakePlacers,
   listener: JobListener,
 ): Promise<PlacedSheet> {
-  const job = jobOf(order, nfp);
+  const items = Object.values(order.groupedItems).flat();
+  const tooLarge = await groupPlacers(jobOf(order, nfp)).findTooLarge(items);
+  const job = jobOf(withoutItems(order, tooLarge), nfp);
   const placers = groupPlacers(job);
   await new GroupLoop(job, placers, listener).run();
   await placers.finalCrossGroupGridScan();
   removeOverlaps(job.groupResults, job.logger);
-  return { groupResults: job.groupResults, finalSvg: generateCombinedSvg(job), nestingYield: nestingYield(job) };
+
+  const placed = job.groupResults.flatMap(({ placement }) => placement.polygons);
+  return {
+    groupResults: job.groupResults,
+    leftOver: remainingItems(items, placed).map(({ uuid, fileName, quantity }) => {
+      return { uuid, fileName, copies: quantity, isTooLarge: tooLarge.some((item) => item.uuid === uuid) };
+    }),
+    finalSvg: generateCombinedSvg(job),
+    nestingYield: nestingYield(job),
+  };
+}
+
+/** Placers begin with the largest parts: one that fits nowhere would take the place of all others. */
+function withoutItems(order: JobOrder, items: readonly NestItem[]): JobOrder {
+  const groups = order.groupKeys
+    .map((key) => [key, (order.groupedItems[key] ?? []).filter((item) => !items.includes(item))] as const)
+    .filter(([, rest]) => rest.length > 0);
+  return { ...order, groupedItems: Object.fromEntries(groups), groupKeys: groups.map(([key]) => key) };
 }
 
 /** Tries rotations on the job's first group. */

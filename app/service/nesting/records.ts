@@ -148,6 +148,8 @@ export interface GapFill {
  * A placer that answers null has registered nothing: the loop then offers the same copies to the next one.
  */
 export interface GroupPlacers {
+  /** The items that have no room on the empty sheet in any turn. */
+  findTooLarge(items: readonly NestItem[]): Promise<NestItem[]>;
   /** One instance a copy. An item whose file cannot be read is left out. */
   loadPolygons(items: readonly NestItem[]): Promise<PolygonInstance[]>;
   addPlacedPartsToExclusions(placement: Pick<GroupPlacement, 'polygons'>): void;

@@ -50,8 +50,7 @@ export async function makeSheetPdfs(
   } catch (error) {
     if (error instanceof FailureToTell) throw error;
     logger.error(`creating_nest_pdf failed: ${messageOf(error)}`);
-    const reason = finalSvg === null ? t('nesting.nothingPlaced') : messageOf(error);
-    await notePdfFailure(folder, reason, order.groupedItems);
+    await notePdfFailure(folder, messageOf(error), order.groupedItems);
     return { made: false, spotColor: false, size: 0, thumbnail: null, qkOutput: null };
   }
 

@@ -49,6 +49,15 @@ export interface QkOutput {
   warnings: CutWarning[];
 }
 
+/** A part that the sheet does not hold all copies of. */
+export interface LeftOverPart {
+  uuid: string;
+  fileName: string;
+  copies: number;
+  /** Not even an empty sheet has room for it. */
+  isTooLarge: boolean;
+}
+
 /** A finished nesting job, as the window shows it. */
 export interface NestingResult {
   jobId: string;
@@ -72,6 +81,7 @@ export interface NestingResult {
   nestedThumbPath: string | null;
   /** Copies by part. */
   requestedQuantities: Record<string, number>;
+  leftOver: LeftOverPart[];
   /** In millimetres. */
   binWidth: number;
   binHeight: number;
