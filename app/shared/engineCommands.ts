@@ -229,11 +229,19 @@ export interface Rgb {
   b: number;
 }
 
-/** What a shop should know about a cut PDF before it goes to the laser. */
+/** What a shop should know about a print PDF and its cut PDF before they go to the press and to the laser. */
 export interface CutWarning {
-  code: 'cut_width_zero' | 'cut_width_over' | 'cut_near_duplicate' | 'cut_order_excluded' | 'cut_mark_color_conflict';
+  code:
+    | 'cut_width_zero'
+    | 'cut_width_over'
+    | 'cut_near_duplicate'
+    | 'cut_order_excluded'
+    | 'cut_mark_color_conflict'
+    | 'fonts_missing';
   count: number;
   max_mm?: number;
+  /** Their names. */
+  fonts?: string[];
 }
 
 export interface SheetItem {

@@ -14,6 +14,7 @@ import { readOperations } from '../pdf/contentStream.ts';
 import { type Curve, toRing } from '../pdf/curves.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { readContent } from '../pdf/pageContent.ts';
+import { makePdf } from '../testing/makePdf.ts';
 import { type NestedCopy, nestParts, queueParts } from '../testing/nestJob.ts';
 import { run } from './creating_nest_pdf.ts';
 
@@ -191,6 +192,20 @@ test('a finished cut has a print PDF without cut lines, and a cut PDF with nothi
   expect([Number(width) / perMM, Number(height) / perMM]).toEqual([expect.closeTo(100), expect.closeTo(50)]);
   const [, path = ''] = / d="([^"]+)"/.exec(preview) ?? [];
   expect(path.match(/M/g)).toHaveLength(2);
+});
+
+test('a sheet whose fonts are not all there says so, and does not call itself PDF/X', async () => {
+  const path = makePdf(join(work, 'name.pdf'), {
+    size: [90, 90],
+    content: '0 0 90 90 re f 1 g BT /F1 20 Tf (Kim) Tj ET',
+  });
+  queueParts(work, { name: path });
+  const folder = await nest([60, 60], [{ part: 'name', x: 10, y: 10 }], { finalize });
+  const about = JSON.parse(readFileSync(join(folder, 'nested.layers.json'), 'utf8'));
+  expect(about.cut_pdf_warnings).toEqual([{ code: 'fonts_missing', count: 1, fonts: ['Helvetica'] }]);
+  const catalog = open(join(folder, 'nested.pdf')).pdf.getTrailer().get('Root');
+  expect(catalog.get('OutputIntents').length).toBe(1);
+  expect(catalog.get('Metadata').readStream().asString()).not.toContain('PDF/X');
 });
 
 test.each<[string, (pdf: string) => void, Partial<NestPdf>]>([

@@ -5,7 +5,7 @@ import { perMM } from '../../app/shared/units.ts';
 import { queuedJob } from '../hotfolder/queuedJobs.ts';
 import { cutNamesOf, rememberCutNames, USUAL_CUT_NAMES } from '../nesting/cutLineNames.ts';
 import { ownAreas } from '../nesting/ownAreas.ts';
-import { copyPages, drawPages, type PlacedPage } from '../nesting/pages.ts';
+import { copyPages, drawPages, fontsMissingIn, type PlacedPage } from '../nesting/pages.ts';
 import { type PlacedCopy, type Placement, readPlacement } from '../nesting/readPlacement.ts';
 import { writeCutFiles } from '../nesting/writeCutFiles.ts';
 import { type PartOutline, readOutline } from '../outline/svg.ts';
@@ -85,6 +85,7 @@ function writeSheet(writer: PdfWriter, placement: Placement, { folder, payload, 
     ],
     layers: layers.properties(),
     press: finalize?.outputProfile,
+    missingFonts: fontsMissingIn(pages),
     title: 'Moxtrel nesting',
     catalog: finalize ? {} : rememberCutNames([...cutNames]),
   });

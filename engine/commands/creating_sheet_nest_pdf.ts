@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import type { SheetItem, SheetPdf } from '../../app/shared/engineCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
-import { copyPages, drawPages } from '../nesting/pages.ts';
+import { copyPages, drawPages, fontsMissingIn } from '../nesting/pages.ts';
 import { layStickerSheet, stickerCutNames } from '../nesting/stickerProduction.ts';
 import { moved } from '../pdf/cutLines.ts';
 import { inMatrix } from '../pdf/drawing.ts';
@@ -57,6 +57,7 @@ function writeSheet(writer: PdfWriter, sheet: SheetPdf): void {
     drawings,
     layers: layers.properties({ areInside: Boolean(production) }),
     press,
+    missingFonts: fontsMissingIn(pages),
     ...(production && { title: production.title }),
   });
 }

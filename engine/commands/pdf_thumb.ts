@@ -1,12 +1,13 @@
-import type { PageSize, ThumbJob } from '../../app/shared/engineCommands.ts';
+import type { ThumbJob } from '../../app/shared/engineCommands.ts';
+import { noteMissingFonts } from '../hotfolder/ticket.ts';
 import { JobThreads } from '../jobThreads.ts';
 import { mupdfWasm } from '../pdf/mupdfWasm.ts';
-import { drawThumbnail, type Thumbnail } from '../pdf/thumbnail.ts';
+import { type DrawnPage, drawThumbnail, type Thumbnail } from '../pdf/thumbnail.ts';
 import type { Command } from '../runCommand.ts';
 
 const DEFAULT_WIDTH = 800;
 
-const threads = new JobThreads<Thumbnail & { jobId: string }, PageSize>('thumbnail.worker', { mupdfWasm }, 3);
+const threads = new JobThreads<Thumbnail & { jobId: string }, DrawnPage>('thumbnail.worker', { mupdfWasm }, 3);
 
 export const run: Command<'pdf_thumb'> = async (payload, send) => {
   const width = payload.width || DEFAULT_WIDTH;
@@ -19,9 +20,13 @@ export const run: Command<'pdf_thumb'> = async (payload, send) => {
     outputPath: job.output_path,
     width,
   }));
-  await threads.run(jobs, ({ jobId }, outcome) => {
-    if ('value' in outcome) send({ job_id: jobId, ok: true, ...outcome.value });
-    else send({ job_id: jobId, ok: false, error: outcome.error });
+  await threads.run(jobs, ({ jobId, pdfPath }, outcome) => {
+    if ('value' in outcome) {
+      noteMissingFonts(pdfPath, outcome.value.fonts_missing);
+      send({ job_id: jobId, ok: true, ...outcome.value });
+    } else {
+      send({ job_id: jobId, ok: false, error: outcome.error });
+    }
   });
   return undefined;
 };

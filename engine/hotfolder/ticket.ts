@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { JobTicket, WebOrder } from '../../app/shared/jobs.ts';
+import { writeWhole } from '../files.ts';
 
 /** Stands behind the name of an order's file in the name of the record that came with it. */
 export const SIDECAR_ENDING = '.moxtrel.json';
@@ -19,6 +21,18 @@ export function makeTicket(path: string, name: string, sourceType: JobTicket['so
     }),
     history: [{ ts: new Date().toISOString() }],
   };
+}
+
+/** The part lists warn of them. A PDF that is no part has no record beside it. */
+export function noteMissingFonts(pdfPath: string, fonts: string[] | undefined): void {
+  const path = join(dirname(pdfPath), 'ticket.json');
+  try {
+    const ticket: JobTicket = JSON.parse(readFileSync(path, 'utf8'));
+    if (String(ticket.fonts_missing ?? '') === String(fonts ?? '')) return;
+    writeWhole(path, Buffer.from(JSON.stringify({ ...ticket, fonts_missing: fonts }, null, 2)));
+  } catch {
+    // The part is being deleted, or its record is damaged: nobody would read the warning.
+  }
 }
 
 function readSidecar(path: string): (WebOrder & { origin?: unknown; qty?: unknown }) | null {

@@ -39,6 +39,10 @@ export function copyPages(writer: PdfWriter, parts: readonly PartPage[], rules: 
   return forms;
 }
 
+export function fontsMissingIn(pages: readonly PageForm[]): string[] {
+  return [...new Set(pages.flatMap(({ missingFonts }) => missingFonts))];
+}
+
 export function drawPages(pages: readonly PlacedPage[], sheetHeight: number): Drawing {
   const flip = (height: number): Matrix => [1, 0, 0, -1, 0, height]; // In PDF files y points up.
   const names = new Map([...new Set(pages.map(({ page }) => page))].map((page, index) => [page, `Part${index}`]));

@@ -30,8 +30,8 @@ export function rewriteSheet(
       const names = cutNames(rememberedCutNames(pdf));
       return { names, sheet: new PageCopier(writer, pdf, { layers, cutLineNames: names, rgbProfile }).readSheet() };
     });
-    const { width, height } = sheet;
-    finishSheet(writer, { width, height, ...arrange(sheet, layers), catalog: rememberCutNames(names) });
+    const { width, height, missingFonts } = sheet;
+    finishSheet(writer, { width, height, missingFonts, ...arrange(sheet, layers), catalog: rememberCutNames(names) });
   } catch (error) {
     writer.discard();
     throw error;

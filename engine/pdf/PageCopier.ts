@@ -1,6 +1,7 @@
 import { latin1 } from './bytes.ts';
 import { type CutLine, CutLineFinder } from './cutLines.ts';
 import type { Drawing } from './drawing.ts';
+import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
 import { ObjectCopier, refuseWhatWasCutShort } from './ObjectCopier.ts';
 import type { PdfWriter } from './PdfWriter.ts';
@@ -15,6 +16,7 @@ export interface PageForm {
   height: number;
   /** What was left out, measured from the page's upper left corner. */
   cutLines: CutLine[];
+  missingFonts: string[];
 }
 
 /** Lengths are in points. */
@@ -24,6 +26,7 @@ export interface ReadSheet {
   image: Drawing;
   /** What was left out, measured from the upper left corner. */
   cutLines: CutLine[];
+  missingFonts: string[];
 }
 
 export interface CopyingPages {
@@ -76,8 +79,9 @@ export class PageCopier {
       content: `q\n${latin1(rest ?? readContent(object.get('Contents')))}\nQ\n`,
       resources: this.#objects.copyResources(object.getInheritable('Resources')) as Drawing['resources'],
     };
+    const fonts = missingFonts(page);
     page.destroy();
-    return { width: right - left, height: bottom - top, image, cutLines: lines };
+    return { width: right - left, height: bottom - top, image, cutLines: lines, missingFonts: fonts };
   }
 
   #copyPage(index: number): PageForm {
@@ -99,8 +103,9 @@ export class PageCopier {
     const form = rest
       ? this.#writer.addStream(dictionary, rest)
       : this.#copyContent(object.get('Contents'), dictionary);
+    const fonts = missingFonts(page);
     page.destroy();
-    return { form, width: right - left, height: bottom - top, cutLines: lines };
+    return { form, width: right - left, height: bottom - top, cutLines: lines, missingFonts: fonts };
   }
 
   #copyContent(contents: mupdf.PDFObject, dictionary: PdfDictionary): Reference {

@@ -4,7 +4,7 @@ import { applyEdits, type Edit, type Operation, readOperations } from './content
 import { type Curve, transformed } from './curves.ts';
 import * as mupdf from './mupdf.ts';
 import { PathBuilder } from './PathBuilder.ts';
-import { readContent } from './pageContent.ts';
+import { isForm, readContent } from './pageContent.ts';
 import type { PdfValue } from './values.ts';
 
 /** A line along which a part is cut. Lengths are in points; on a page, y points down from its upper left corner. */
@@ -333,8 +333,6 @@ function formerNames(properties: PdfValue | undefined): string[] {
 const onlyNumbers = (list: PdfValue | undefined) =>
   Array.isArray(list) ? list.filter((value) => typeof value === 'number') : [];
 const nameOf = (value: PdfValue | undefined) => (typeof value === 'string' ? value.slice(1) : '');
-
-const isForm = (object: mupdf.PDFObject) => object.isStream() && object.get('Subtype').toString() === '/Form';
 
 function listOf(object: mupdf.PDFObject): mupdf.PDFObject[] {
   return object.isArray() ? Array.from({ length: object.length }, (_, index) => object.get(index)) : [object];

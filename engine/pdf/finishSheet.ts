@@ -12,8 +12,9 @@ export interface Sheet {
   /** From the lowest to the uppermost. */
   drawings: readonly Drawing[];
   layers?: PdfDictionary | undefined;
-  /** Makes the file PDF/X-4, which presses take without questions. */
+  /** Makes the file PDF/X-4, which presses take without questions, unless fonts are missing. */
   press?: Press | null | undefined;
+  missingFonts?: readonly string[];
   title?: string;
   /** Further entries of the catalog. */
   catalog?: PdfDictionary;
@@ -42,7 +43,10 @@ export function finishSheet(writer: PdfWriter, sheet: Sheet): void {
     OCProperties: sheet.layers,
     ...(sheet.press && {
       OutputIntents: [outputIntent(writer, sheet.press)],
-      Metadata: writer.addRawStream({ Type: '/Metadata', Subtype: '/XML' }, Buffer.from(metadata(title, created))),
+      Metadata: writer.addRawStream(
+        { Type: '/Metadata', Subtype: '/XML' },
+        Buffer.from(metadata(title, created, !sheet.missingFonts?.length)),
+      ),
     }),
     ...sheet.catalog,
   });
@@ -51,9 +55,10 @@ export function finishSheet(writer: PdfWriter, sheet: Sheet): void {
 }
 
 /** What PDF/X-4 wants to be told; it must agree with the document's properties. */
-function metadata(title: string, created: Date): string {
+function metadata(title: string, created: Date, isPdfX: boolean): string {
   const date = created.toISOString().replace(/\.\d+/, '');
   const id = `uuid:${randomUUID()}`;
+  const claim = isPdfX ? '\n   <pdfxid:GTS_PDFXVersion>PDF/X-4</pdfxid:GTS_PDFXVersion>' : '';
   return `<?xpacket begin="\ufeff" id="W5M0MpCehiHzreSzNTczkc9d"?>
 <x:xmpmeta xmlns:x="adobe:ns:meta/">
  <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
@@ -62,8 +67,7 @@ function metadata(title: string, created: Date): string {
     xmlns:pdf="http://ns.adobe.com/pdf/1.3/"
     xmlns:pdfxid="http://www.npes.org/pdfx/ns/id/"
     xmlns:xmp="http://ns.adobe.com/xap/1.0/"
-    xmlns:xmpMM="http://ns.adobe.com/xap/1.0/mm/">
-   <pdfxid:GTS_PDFXVersion>PDF/X-4</pdfxid:GTS_PDFXVersion>
+    xmlns:xmpMM="http://ns.adobe.com/xap/1.0/mm/">${claim}
    <pdf:Producer>Moxtrel Bridge</pdf:Producer>
    <pdf:Trapped>False</pdf:Trapped>
    <xmp:CreateDate>${date}</xmp:CreateDate>

@@ -1,5 +1,6 @@
-import type { PageSize } from '../../app/shared/engineCommands.ts';
+import type { EngineCommands } from '../../app/shared/engineCommands.ts';
 import { writeWhole } from '../files.ts';
+import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
 import { withWholePdf } from './openPdf.ts';
 
@@ -13,10 +14,12 @@ export interface Thumbnail {
   width: number;
 }
 
+export type DrawnPage = EngineCommands['pdf_thumb']['result'];
+
 /** Draws the first page on white as a PNG file. */
-export function drawThumbnail({ pdfPath, outputPath, width }: Thumbnail): PageSize {
+export function drawThumbnail({ pdfPath, outputPath, width }: Thumbnail): DrawnPage {
   return withWholePdf(pdfPath, (pdf) => {
-    const page = pdf.loadPage(0);
+    const page = pdf.loadPage(0) as mupdf.PDFPage;
     try {
       const [left, top, right, bottom] = page.getBounds();
       const size = { page_width_pt: right - left, page_height_pt: bottom - top };
@@ -34,7 +37,8 @@ export function drawThumbnail({ pdfPath, outputPath, width }: Thumbnail): PageSi
           ],
         ),
       );
-      return size;
+      const fonts = missingFonts(page);
+      return { ...size, ...(fonts.length && { fonts_missing: fonts }) };
     } finally {
       page.destroy();
     }

@@ -105,6 +105,7 @@ async function partRow(
     origin: ticket.origin || 'local',
     order: ticket.order ?? null,
     qty: Number(ticket.qty) || 1,
+    ...(ticket.fonts_missing?.length && { fonts_missing: ticket.fonts_missing }),
     ...judgement,
   };
 }

@@ -41,12 +41,14 @@ function reasonLine({ fail_reason }: QueuedPartRow): Markup {
   return html`<span class="cut reason" title="${reason}">${reason}</span>`;
 }
 
-function tags({ origin, order, verify_status }: QueuedPartRow): Markup | null {
+function tags({ origin, order, verify_status, fonts_missing }: QueuedPartRow): Markup | null {
   const orderFacts = `${order?.product_type ?? ''} · ${order?.order_code ?? ''}`;
   const shown = [
     origin === 'web' && html`<span class="tag blue" title="${orderFacts}">${t('thumb.originWeb')}</span>`,
     verify_status === 'auto_cutline' &&
       html`<span class="tag warn" title="${t('thumb.autoCutlineTitle')}">${t('thumb.autoCutline')}</span>`,
+    fonts_missing !== undefined &&
+      html`<span class="tag warn" title="${t('thumb.fontsMissingTitle', { fonts: fonts_missing.join(', ') })}">${t('thumb.fontsMissing')}</span>`,
   ].filter((tag) => tag !== false);
   return shown.length > 0 ? html`<span class="tags">${shown}</span>` : null;
 }

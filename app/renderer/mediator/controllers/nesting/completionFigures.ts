@@ -36,11 +36,12 @@ const WARNING_TEXTS: Readonly<Record<string, string>> = {
   cut_near_duplicate: 'nest.cutWarnNearDuplicate',
   cut_order_excluded: 'nest.cutWarnOrderExcluded',
   cut_mark_color_conflict: 'nest.cutWarnMarkConflict',
+  fonts_missing: 'thumb.fontsMissingTitle',
 };
 
 export function warningTexts({ warnings }: Pick<QkOutput, 'warnings'>): string[] {
-  return (warnings ?? []).flatMap(({ code, count, max_mm }: CutWarning) => {
+  return (warnings ?? []).flatMap(({ code, count, max_mm, fonts }: CutWarning) => {
     const key = WARNING_TEXTS[code];
-    return key ? t(key, { count: count ?? 0, max: max_mm ?? '' }) : [];
+    return key ? t(key, { count: count ?? 0, max: max_mm ?? '', fonts: fonts?.join(', ') ?? '' }) : [];
   });
 }

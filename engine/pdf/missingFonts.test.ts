@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { missingFonts } from './missingFonts.ts';
+import * as mupdf from './mupdf.ts';
+
+const pdf = new mupdf.PDFDocument();
+const font = (name: string, more = {}) => pdf.addObject({ Type: 'Font', Subtype: 'Type1', BaseFont: name, ...more });
+const whole = font('ABCDEF+Own', { FontDescriptor: { FontFile3: pdf.addStream('', {}) } });
+const batang = font('Batang', { Subtype: 'Type0', DescendantFonts: [font('Batang', { FontDescriptor: {} })] });
+const form = pdf.addStream('BT (a) Tj /Other 9 Tf (a) Tj ET', {
+  Subtype: 'Form',
+  BBox: [0, 0, 9, 9],
+  Resources: { Font: { Other: font('ABCDEF+Courier') } },
+});
+const resources = { Font: { Own: whole, Helv: font('Helvetica'), Batang: batang }, XObject: { Form: form } };
+
+test.each([
+  ['text in three fonts', 'BT /Own 9 Tf (a) Tj /Helv 9 Tf (a) Tj /Batang 9 Tf [(a)] TJ ET', ['Helvetica', 'Batang']],
+  ['a font that is only named', 'BT /Helv 9 Tf /Own 9 Tf (a) Tj ET', []],
+  ['words under a scanned page', 'q 3 Tr BT /Helv 9 Tf (a) Tj ET Q', []],
+  ['text in a form', '/Form Do', ['Courier']],
+])('finds the fonts that a file does not hold: %s', (_, content, names) => {
+  pdf.insertPage(-1, pdf.addPage([0, 0, 100, 100], 0, resources, content));
+  expect(missingFonts(pdf.loadPage(pdf.countPages() - 1) as mupdf.PDFPage)).toEqual(names);
+});

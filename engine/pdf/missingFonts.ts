@@ -1,0 +1,72 @@
+import { readOperations } from './contentStream.ts';
+import type * as mupdf from './mupdf.ts';
+import { isForm, readContent } from './pageContent.ts';
+
+/** Text in this mode, or in it with a clip added, leaves no ink: the words under a scanned page, for example. */
+const INVISIBLE = 3;
+
+/** Names of the fonts that a page writes with and its file does not hold. A press takes others in their place. */
+export function missingFonts(page: mupdf.PDFPage): string[] {
+  const object = page.getObject();
+  const resources = object.getInheritable('Resources');
+  if (!namesMissingFonts(resources, new Set())) return [];
+  const names = new Set<string>();
+  const seen = new Set<string>();
+
+  const read = (content: Uint8Array, resources: mupdf.PDFObject, startMode: number) => {
+    let font: mupdf.PDFObject | undefined;
+    let mode = startMode;
+    const saved: [typeof font, number][] = [];
+    for (const { operator, operands } of readOperations(content)) {
+      const named = (kind: string) => resources.get(kind, String(operands[0]).slice(1));
+      if (operator === 'Tf') font = named('Font');
+      else if (operator === 'Tr') mode = Number(operands[0]);
+      else if (operator === 'q') saved.push([font, mode]);
+      else if (operator === 'Q') [font, mode] = saved.pop() ?? [font, mode];
+      else if (operator === 'Do') readForm(named('XObject'), resources, mode);
+      else if (SHOWS_TEXT.has(operator) && mode !== INVISIBLE && font && isMissing(font)) names.add(nameOf(font));
+    }
+  };
+  const readForm = (form: mupdf.PDFObject, outerResources: mupdf.PDFObject, mode: number) => {
+    const key = `${form.asIndirect()} ${mode}`;
+    if (!isForm(form) || seen.has(key)) return;
+    seen.add(key);
+    const own = form.get('Resources');
+    read(readContent(form), own.isDictionary() ? own : outerResources, mode);
+  };
+
+  read(readContent(object.get('Contents')), resources, 0);
+  return [...names];
+}
+
+const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"']);
+
+/** Looks no further than the lists of fonts: most pages need not be read for them. */
+function namesMissingFonts(resources: mupdf.PDFObject, seen: Set<number>): boolean {
+  if (!resources.isDictionary()) return false;
+  if (entriesOf(resources.get('Font')).some(isMissing)) return true;
+  return entriesOf(resources.get('XObject')).some((object) => {
+    if (!isForm(object) || seen.has(object.asIndirect())) return false;
+    seen.add(object.asIndirect());
+    return namesMissingFonts(object.get('Resources'), seen);
+  });
+}
+
+function isMissing(font: mupdf.PDFObject): boolean {
+  if (!font.isDictionary() || font.get('Subtype').toString() === '/Type3') return false; // It is drawn by the page itself.
+  const descendants = font.get('DescendantFonts');
+  const described = descendants.isArray() ? descendants.get(0) : font;
+  return !['FontFile', 'FontFile2', 'FontFile3'].some((file) => described.get('FontDescriptor', file).isStream());
+}
+
+/** Without the letters that mark a font of which only some characters are there. */
+function nameOf(font: mupdf.PDFObject): string {
+  const name = font.get('BaseFont');
+  return name.isName() ? name.asName().replace(/^[A-Z]{6}\+/, '') : '?';
+}
+
+function entriesOf(dictionary: mupdf.PDFObject): mupdf.PDFObject[] {
+  const entries: mupdf.PDFObject[] = [];
+  if (dictionary.isDictionary()) dictionary.forEach((entry) => void entries.push(entry));
+  return entries;
+}
