@@ -37,7 +37,9 @@ test('each job of a batch is reported, whatever the files are', async () => {
   ]);
   const { code, stdout } = (await run.catch((error) => error)) as { code: number; stdout: string };
 
-  const messages = messagesIn(stdout).toSorted((a, b) => jobIndex(a) - jobIndex(b));
+  const messages = messagesIn(stdout)
+    .filter(({ job_id }) => job_id)
+    .toSorted((a, b) => jobIndex(a) - jobIndex(b));
   expect(code).toBeUndefined();
   expect(messages.map(({ ok }) => ok)).toEqual([false, false, ...Array(10).fill(true)]);
   expect(messages[1]?.error).toContain('ENOENT');

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, expect, test } from 'vitest';
-import { type EnginePayload, readReply } from '../../app/shared/engineCommands.ts';
+import { type EngineMessage, type EnginePayload, readReply } from '../../app/shared/engineCommands.ts';
 import { makePdf } from '../testing/makePdf.ts';
 
 const engine = resolve(import.meta.dirname, '../../dist/resources/python/engine.js');
@@ -30,7 +30,7 @@ async function run(payload: EnginePayload) {
   return stdout
     .split('\n')
     .map(readReply)
-    .filter((message) => message !== null);
+    .filter((message) => message !== null && !message._done) as EngineMessage[];
 }
 
 const cutLines: EnginePayload = {
