@@ -66,10 +66,8 @@ export async function runApplication(host: Host, runtime: Runtime): Promise<void
   await attempt('Services', () => buildServices(serviceMediator, serviceRegistry, host.life));
   await orExit(host, () => openWindow(shell, views));
   void attempt('Admin login', () => views.bringBackAdminLogin());
-  await attempt('Services', async () => {
-    await startServices(shell, serviceRegistry, views);
-    await startEnabledWatchers(shell);
-  });
+  await attempt('Services', () => startServices(shell, serviceRegistry, views));
+  await startEnabledWatchers(shell);
 }
 
 async function openWindow(shell: ShellContext, views: Views): Promise<void> {

@@ -51,7 +51,13 @@ export interface EngineCommands {
    * output is the plain JSON of a `WatcherEvent`.
    */
   watch_hotfolder: {
-    payload: { hotfolder_path: string; work_path: string; allowed_exts: string[] };
+    payload: {
+      hotfolder_path: string;
+      /** The hot folder until now: files that wait there at the start are still taken in, later ones are not. */
+      left_path?: string;
+      work_path: string;
+      allowed_exts: string[];
+    };
     result: never;
   };
   /**
@@ -118,8 +124,10 @@ export interface OutlineSettings {
 }
 
 /** One line of a hot-folder watcher. `totals` counts since the watcher's start, a summary since the last one. */
-export type WatcherEvent = { totals: WatcherCounts } & (
-  | { event: 'summary'; payload: { summary: WatcherCounts & { inbox_files: number } } }
+export type WatcherEvent = {
+  totals: WatcherCounts;
+} /** With `folder_error` the hot folder cannot be read: the system's code for the reason, such as ENOENT. */ & (
+  | { event: 'summary'; payload: { summary: WatcherCounts & { inbox_files: number; folder_error?: string } } }
   /** The file stays where it is. It is tried again, and when that works its job is reported. */
   | { event: 'retry_exhausted'; payload: { file: string; error: string } }
   /** The file has been moved to the folder `bins`. */

@@ -2,6 +2,7 @@ import type { ApplicationLife } from '../host/index.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import type { ServiceRegistry } from '../service/base/ServiceRegistry.ts';
 import type { Services } from '../service/base/services.ts';
+import { TroubleService } from '../service/base/TroubleService.ts';
 import { DBService } from '../service/database/DBService.ts';
 import { SheetDBService } from '../service/database/SheetDBService.ts';
 import { PolygonService } from '../service/groupflow/PolygonService.ts';
@@ -29,6 +30,7 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, l
   const context = { serviceMediator: bus, logger: console };
   const services = {
     settings: new SettingsService(context),
+    troubles: new TroubleService(context),
     hotfolder: new HotFolderService(context),
     db: new DBService(context),
     sheetdb: new SheetDBService(context),

@@ -30,12 +30,13 @@ async function useSavedLanguage({ services, translation }: ShellContext): Promis
 }
 
 /** Without its long-lived process the engine still works, one process a command; the window is told. */
-async function startEngine({ runtime, stage }: ShellContext): Promise<void> {
+async function startEngine({ runtime, stage, bus }: ShellContext): Promise<void> {
   try {
     await startDaemon();
   } catch (error) {
     console.error('[Shell] Engine daemon:', error);
     const logPath = join(runtime.userDataDir, 'daemon-debug.log');
     stage.mainWindow?.page.send('daemon:status', { ok: false, error: messageOf(error), logPath });
+    bus.notification('TroubleChanged', { spot: 'engine', trouble: { kind: 'engineSlow' } });
   }
 }

@@ -9,29 +9,36 @@ const BETWEEN_LOOKS = 500;
 const BETWEEN_SUMMARIES = 2000;
 
 /** Runs until its process is ended. Network drives tell of no changes, so the folder is looked at again and again. */
-export const run: Command<'watch_hotfolder'> = async ({ hotfolder_path, work_path, allowed_exts }) => {
-  const inbox = new Inbox(hotfolder_path);
-  const jobs = new JobFolders(hotfolder_path, work_path, allowed_exts);
+export const run: Command<'watch_hotfolder'> = async ({ hotfolder_path, left_path, work_path, allowed_exts }) => {
+  const folderAt = (path: string) => ({ inbox: new Inbox(path), jobs: new JobFolders(path, work_path, allowed_exts) });
+  const watched = folderAt(hotfolder_path);
+  const left = left_path ? folderAt(left_path) : undefined;
   const report = new Report();
-  for (const intake of jobs.untouched()) report.intake(intake);
+  for (const intake of watched.jobs.untouched()) report.intake(intake);
   for (;;) {
     const now = performance.now();
-    for (const intake of jobs.finishBegun()) report.intake(intake);
-    report.count('files_seen', inbox.look(now));
-    for (const name of inbox.due(now)) {
-      await otherWork(); // Such as noticing that the application has ended.
-      try {
-        if (!inbox.isComplete(name, now)) continue;
-        report.intake(await jobs.take(name));
-        inbox.taken(name);
-      } catch (error) {
-        if (inbox.failed(name, now)) report.gaveUp(name, messageOf(error));
-      }
-    }
-    report.summary(inbox.waiting, now);
+    for (const intake of watched.jobs.finishBegun()) report.intake(intake);
+    await takeIn(watched, report, now);
+    if (left) await takeIn(left, report, now);
+    left?.inbox.close();
+    report.summary(watched.inbox.waiting + (left?.inbox.waiting ?? 0), watched.inbox.error, now);
     await pause(BETWEEN_LOOKS);
   }
 };
+
+async function takeIn({ inbox, jobs }: { inbox: Inbox; jobs: JobFolders }, report: Report, now: number): Promise<void> {
+  report.count('files_seen', inbox.look(now));
+  for (const name of inbox.due(now)) {
+    await otherWork(); // Such as noticing that the application has ended.
+    try {
+      if (!inbox.isComplete(name, now)) continue;
+      report.intake(await jobs.take(name));
+      inbox.taken(name);
+    } catch (error) {
+      if (inbox.failed(name, now)) report.gaveUp(name, messageOf(error));
+    }
+  }
+}
 
 const noCounts = (): WatcherCounts => ({ files_seen: 0, files_enqueued: 0, moved_to_bins: 0, errors: 0 });
 
@@ -41,6 +48,7 @@ class Report {
   #counts = noCounts();
   readonly #totals = noCounts();
   #lastInbox = -1;
+  #lastFolderError: string | undefined;
   #lastSummary = Number.NEGATIVE_INFINITY;
 
   count(what: keyof WatcherCounts, by = 1): void {
@@ -64,12 +72,16 @@ class Report {
   }
 
   /** At once when the last file is taken, now and then while files wait, and never while nothing happens. */
-  summary(inbox: number, now: number): void {
-    const isQuiet = inbox === this.#lastInbox && Object.values(this.#counts).every((count) => count === 0);
+  summary(inbox: number, folder_error: string | undefined, now: number): void {
+    const isQuiet =
+      inbox === this.#lastInbox &&
+      folder_error === this.#lastFolderError &&
+      Object.values(this.#counts).every((count) => count === 0);
     if (inbox ? now - this.#lastSummary < BETWEEN_SUMMARIES : isQuiet) return;
-    this.#print({ event: 'summary', payload: { summary: { inbox_files: inbox, ...this.#counts } } });
+    this.#print({ event: 'summary', payload: { summary: { inbox_files: inbox, folder_error, ...this.#counts } } });
     this.#counts = noCounts();
     this.#lastInbox = inbox;
+    this.#lastFolderError = folder_error;
     this.#lastSummary = now;
   }
 

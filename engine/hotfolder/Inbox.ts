@@ -26,9 +26,21 @@ interface Sighting {
 export class Inbox {
   readonly #folder: string;
   readonly #sightings = new Map<string, Sighting>();
+  #isClosed = false;
+  #error: string | undefined;
 
   constructor(folder: string) {
     this.#folder = folder;
+  }
+
+  /** The system's code for why the folder cannot be read; nothing when it can. */
+  get error(): string | undefined {
+    return this.#error;
+  }
+
+  /** From now on only files that have been seen count. */
+  close(): void {
+    this.#isClosed = true;
   }
 
   /** How many files wait to be taken. */
@@ -45,6 +57,7 @@ export class Inbox {
     for (const name of this.#sightings.keys()) if (!names.has(name)) this.#sightings.delete(name);
     for (const name of names) {
       const file = this.#sightings.get(name);
+      if (this.#isClosed && !file) continue;
       const { size, mtimeMs } = this.#measure(name);
       if (file?.size === size && file.mtimeMs === mtimeMs) continue;
       if (!file) seen++;
@@ -82,10 +95,13 @@ export class Inbox {
 
   #list(): string[] {
     try {
-      return readdirSync(this.#folder, { withFileTypes: true })
+      const entries = readdirSync(this.#folder, { withFileTypes: true });
+      this.#error = undefined;
+      return entries
         .filter((entry) => entry.isFile() && !NOT_FOR_US.test(entry.name) && !entry.name.endsWith(SIDECAR_ENDING))
         .map(({ name }) => name);
-    } catch {
+    } catch (error) {
+      this.#error = (error as NodeJS.ErrnoException).code ?? 'UNKNOWN';
       return []; // A network drive may come back.
     }
   }

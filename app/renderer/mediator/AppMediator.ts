@@ -22,6 +22,7 @@ import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
 import { LeftMenuMediator } from './controllers/common/LeftMenuMediator.ts';
 import { MainCanvasMediator } from './controllers/common/MainCanvasMediator.ts';
 import { MainTopMenuMediator } from './controllers/common/MainTopMenuMediator.ts';
+import { TroubleMediator } from './controllers/common/TroubleMediator.ts';
 import { UpdateMediator } from './controllers/common/UpdateMediator.ts';
 import { JigPlacementSettingsMediator } from './controllers/jigPlacement/JigPlacementSettingsMediator.ts';
 import { JigPlacementThumbMediator } from './controllers/jigPlacement/JigPlacementThumbMediator.ts';
@@ -42,6 +43,7 @@ import { logFeatureUsage } from './usage.ts';
 export type Controllers = {
   mainTopMenuMediator: MainTopMenuMediator;
   leftMenuMediator: LeftMenuMediator;
+  troubleMediator: TroubleMediator;
   customerIntakeMediator?: Screen & EnteredScreen & { startupEnter(): Promise<void> };
   intakeSettingsMediator?: Screen & RebuiltWindow;
   intakeJobsMediator?: Screen & RebuiltWindow;
@@ -73,6 +75,7 @@ const createControllers = (options: ScreenOptions) =>
   ({
     mainTopMenuMediator: new MainTopMenuMediator(options),
     leftMenuMediator: new LeftMenuMediator(options),
+    troubleMediator: new TroubleMediator(options),
     keyringNestMediator: new ProductNestMediator(options),
     nestMediator: new NestMediator(options),
     watchHotFolderMediator: new WatchHotFolderMediator(options),
@@ -93,6 +96,7 @@ const createControllers = (options: ScreenOptions) =>
 const INIT_ORDER = [
   'mainTopMenuMediator',
   'leftMenuMediator',
+  'troubleMediator',
   'customerIntakeMediator',
   'intakeSettingsMediator',
   'intakeJobsMediator',

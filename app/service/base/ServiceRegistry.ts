@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/errors.ts';
 import type { Service } from './Service.ts';
 import type { Services } from './services.ts';
 
@@ -13,9 +14,15 @@ export class ServiceRegistry {
     return this.#services.get(key) as Services[K] | undefined;
   }
 
-  /** A service that fails to start ends the run: the ones after it stay unstarted. */
+  /** A service that fails to start does not keep the ones after it from starting. */
   async startAll(): Promise<void> {
-    for (const service of this.#services.values()) await service.start();
+    for (const [key, service] of this.#services) {
+      try {
+        await service.start();
+      } catch (error) {
+        service.logger.error(`[Services] "${key}" did not start: ${messageOf(error)}`);
+      }
+    }
   }
 }
 

@@ -8,10 +8,12 @@ import type { NFPService } from '../nofit/NFPService.ts';
 import type { SettingsService } from '../settings/SettingsService.ts';
 import type { StartInitService } from '../startInit/StartInitService.ts';
 import type { SvgService } from '../svg/SvgService.ts';
+import type { TroubleService } from './TroubleService.ts';
 
 /** The services by the key under which they are registered. Every service adds its row here. */
 export interface Services {
   settings: SettingsService;
+  troubles: TroubleService;
   hotfolder: HotFolderService;
   db: DBService;
   sheetdb: SheetDBService;

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readFileSync, rmSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -192,4 +192,34 @@ it('brings the file of an earlier version up to date, once', async () => {
   logger.info.mockClear();
   await startService();
   expect(logged()).toEqual([]);
+});
+
+describe('a damaged file', () => {
+  const names = Array.from({ length: 200 }, (_, index) => `part ${100 + index}`);
+
+  /** Overwrites a part of the file where the row of a job lies, or its beginning. */
+  async function startAfterDamage(at: string | null) {
+    for (const name of names) db.respondToInsertAddJobToDB(arrival(name));
+    file2.pragma('wal_checkpoint(TRUNCATE)');
+    file2.close();
+    const position = at ? readFileSync(file).indexOf(at) : 0;
+    const handle = openSync(file, 'r+');
+    writeSync(handle, Buffer.alloc(4096, 'x'), 0, 4096, Math.floor(position / 4096) * 4096);
+    closeSync(handle);
+    await startService();
+  }
+
+  it('is set aside, and every row that can be read is in the new one', async () => {
+    await startAfterDamage('part 200');
+    const jobs = file2.prepare<[], string>('SELECT job_id FROM jobs').pluck().all();
+    expect(jobs).toEqual(expect.arrayContaining(['part 100', 'part 299']));
+    expect(jobs.length).toBeGreaterThan(150);
+    db.respondToInsertAddJobToDB(arrival('new'));
+    expect(readdirSync(userDataDir)).toContainEqual(expect.stringMatching(/^moxtrel_qk\.db\.unreadable-\d+$/));
+  });
+
+  it('of which nothing can be read gives an empty one', async () => {
+    await startAfterDamage(null);
+    expect(db.respondToGetJobData({ job_id: 'part 100' })).toBeNull();
+  });
 });

@@ -57,8 +57,8 @@ export class DBService
   }
 
   initDb(): void {
-    this.#db ??= openDatabase('moxtrel_qk.db');
-    createJobSchema(this.#db, this.logger);
+    const createSchema = (db: Database) => createJobSchema(db, this.logger);
+    this.#db ??= openDatabase({ fileName: 'moxtrel_qk.db', spot: 'jobs', createSchema }, this);
     this.#prepared = prepareJobStatements(this.#db);
   }
 

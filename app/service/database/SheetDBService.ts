@@ -15,9 +15,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
   }
 
   initDb(): void {
-    this.#db ??= openDatabase('moxtrel_sheets.db');
-    this.#db.pragma('journal_mode = WAL');
-    this.#db.exec(schema);
+    this.#db ??= openDatabase({ fileName: 'moxtrel_sheets.db', spot: 'sheets', createSchema }, this);
     this.#prepared = prepareSheetStatements(this.#db);
   }
 
@@ -112,6 +110,11 @@ const schema = `
   CREATE INDEX IF NOT EXISTS idx_sheet_jobs_state ON sheet_jobs (state);
   CREATE INDEX IF NOT EXISTS idx_sheet_jobs_date ON sheet_jobs (created_at);
 `;
+
+function createSchema(db: Database): void {
+  db.pragma('journal_mode = WAL');
+  db.exec(schema);
+}
 
 function prepareSheetStatements(db: Database) {
   const now = "datetime('now','localtime')";

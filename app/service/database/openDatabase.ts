@@ -1,13 +1,66 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
+import { messageOf } from '../../shared/errors.ts';
+import type { TroubleSpot } from '../../shared/troubles.ts';
 import { runtime } from '../base/runtime.ts';
+import type { Service } from '../base/Service.ts';
+import { rescueRows } from './rescueRows.ts';
 
 export type { Database } from 'better-sqlite3';
 
-/** Opens a database of the user data folder, new when it is not there yet. */
-export function openDatabase(fileName: string): Database.Database {
-  const { userDataDir } = runtime();
-  mkdirSync(userDataDir, { recursive: true });
-  return new Database(join(userDataDir, fileName));
+export interface DatabaseFile {
+  fileName: string;
+  /** Where the window tells that something is wrong with it. */
+  spot: TroubleSpot;
+  createSchema(db: Database.Database): void;
+}
+
+/**
+ * Opens a database of the user data folder, new when it is not there yet. A damaged one is set aside, and the new one
+ * begins with all rows that can still be read.
+ */
+export function openDatabase(file: DatabaseFile, { mediator, logger }: Service): Database.Database {
+  const { fileName, spot, createSchema } = file;
+  const path = join(runtime().userDataDir, fileName);
+  try {
+    mkdirSync(runtime().userDataDir, { recursive: true });
+    const intact = openIntact(path, createSchema);
+    if (intact) return intact;
+
+    const damaged = setAside(path);
+    const db = new Database(path);
+    createSchema(db);
+    const rescued = rescueRows(damaged, db);
+    logger.error(`[Database] ${fileName} was damaged and is set aside; ${rescued} of its rows are in the new one`);
+    mediator.notification('TroubleChanged', { spot, trouble: { kind: 'databaseReplaced' } });
+    return db;
+  } catch (error) {
+    logger.error(`[Database] ${fileName} could not be opened: ${messageOf(error)}`);
+    mediator.notification('TroubleChanged', { spot, trouble: { kind: 'databaseClosed' } });
+    throw error;
+  }
+}
+
+/** Null when the file is damaged. Other failures, such as a locked file, say nothing about what is in it. */
+function openIntact(path: string, createSchema: DatabaseFile['createSchema']): Database.Database | null {
+  const db = new Database(path);
+  try {
+    createSchema(db);
+    if (db.pragma('quick_check(1)', { simple: true }) === 'ok') return db;
+  } catch (error) {
+    if (!/^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? '')) {
+      db.close();
+      throw error;
+    }
+  }
+  db.close();
+  return null;
+}
+
+/** With the log of its last changes, which would spoil a new database of the same name. */
+function setAside(path: string): string {
+  const aside = `${path}.unreadable-${Date.now()}`;
+  for (const part of ['-wal', '-shm', '']) if (existsSync(path + part)) renameSync(path + part, aside + part);
+  return aside;
 }

@@ -112,20 +112,38 @@ it('goes on after lines that say nothing, and tells of files that were lost', as
   expect(names()).toContain('InsertAddJobToDB');
 });
 
-it('runs one watcher a folder, and knows an old one from its successor', async () => {
+it('runs one watcher at a time, always for the folder that was named last', async () => {
   expect(await service.startHotFolderWatcher(window, '')).toMatchObject({ success: false });
   await service.startHotFolderWatcher(window, '/drop');
-  expect(await service.startHotFolderWatcher(window, '/other')).toEqual({ success: false, error: 'Already running' });
+  expect(await service.startHotFolderWatcher(window, '/drop')).toEqual({ success: false, error: 'Already running' });
+  expect(await service.startHotFolderWatcher(window, '/other')).toEqual({ success: true });
+  expect(runs).toHaveLength(1);
+  runs[0]!.child.emit('close', 143);
+  expect(pushed).toHaveBeenCalledWith('hotfolder:stopped', { code: 143 });
+  expect(runs[1]?.options.payload).toMatchObject({ hotfolder_path: '/other', left_path: '/drop' });
 
   expect(await service.stopHotFolderWatcher()).toEqual({ success: true });
   expect(await service.stopHotFolderWatcher()).toEqual({ success: false, error: 'Not running' });
-  await service.startHotFolderWatcher(window, '/other');
-  runs[0]!.child.emit('close', 143);
-  expect(pushed).toHaveBeenCalledWith('hotfolder:stopped', { code: 143 });
-  expect(await service.startHotFolderWatcher(window, '/drop')).toMatchObject({ error: 'Already running' });
+  runs[1]!.child.emit('close', 143);
+  expect(runs).toHaveLength(2);
+});
 
-  runs[1]!.child.emit('close', 1);
-  expect(await service.startHotFolderWatcher(window, '/drop')).toEqual({ success: true });
+it('starts a watcher again that keeps ending, ever more rarely, and says that nobody watches', async () => {
+  vi.useFakeTimers();
+  try {
+    await service.startHotFolderWatcher(window, '/drop');
+    for (let minutes = 0; minutes < 10; minutes += 1) {
+      for (const { child } of runs) child.emit('close', 1);
+      await vi.advanceTimersByTimeAsync(60_000);
+    }
+    expect(runs.length).toBeGreaterThan(8);
+    expect(raised).toEqual([['TroubleChanged', { spot: 'hotfolder', trouble: { kind: 'watcherStopped' } }]]);
+    runs.at(-1)!.print(summary(0, 0));
+    expect(raised.at(-1)).toEqual(['TroubleChanged', { spot: 'hotfolder', trouble: null }]);
+  } finally {
+    await service.stopHotFolderWatcher();
+    vi.useRealTimers();
+  }
 });
 
 it('says why a watcher could not be started', async () => {

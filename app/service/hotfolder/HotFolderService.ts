@@ -17,9 +17,9 @@ export class HotFolderService extends Service implements Responds<'CheckMissingT
   readonly #keyrings = new IncomingParts('keyring', 'hotfolder', this, this.#thumbnails);
   readonly #stickers = new IncomingParts('sticker', 'hotfolderSticker', this, this.#thumbnails);
   readonly #sheets = new IncomingSheets(this.mediator, this.#thumbnails);
-  readonly #keyringWatcher = new HotFolderWatcher(watcherKinds.keyring, this.#keyrings, this.logger);
-  readonly #stickerWatcher = new HotFolderWatcher(watcherKinds.sticker, this.#stickers, this.logger);
-  readonly #sheetWatcher = new HotFolderWatcher(watcherKinds.sheet, this.#sheets, this.logger);
+  readonly #keyringWatcher = new HotFolderWatcher(watcherKinds.keyring, this.#keyrings, this);
+  readonly #stickerWatcher = new HotFolderWatcher(watcherKinds.sticker, this.#stickers, this);
+  readonly #sheetWatcher = new HotFolderWatcher(watcherKinds.sheet, this.#sheets, this);
 
   startHotFolderWatcher(window: HostWindow | null, hotFolderPath: string): Promise<WatcherOutcome> {
     return this.#keyringWatcher.start(window, hotFolderPath);

@@ -4,7 +4,8 @@ import type { PushChannels, WatcherOutcome } from '../../shared/channels.ts';
 import type { WatcherEvent } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
-import type { ServiceConsole } from '../base/Service.ts';
+import type { Trouble } from '../../shared/troubles.ts';
+import type { Service } from '../base/Service.ts';
 import { endProcessTree } from '../engine/engineProcesses.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
@@ -21,12 +22,26 @@ export interface WatcherDuties {
   onBurstEnd(reason: BurstEnd): void;
 }
 
+/** A watcher that keeps ending is started again after ever longer pauses. */
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 60_000;
+
 /**
- * The engine process that watches one hot folder. Each line it prints is dealt with before the next one, and none
- * waits for anything: a summary must find every job before it registered.
+ * The engine process that watches one hot folder, for as long as the folder is to be watched: one that ends unasked is
+ * started again. Each line it prints is dealt with before the next one, and none waits for anything: a summary must
+ * find every job before it registered.
  */
 export class HotFolderWatcher {
+  /** The folder to watch; null when none is. */
+  #folder: string | null = null;
+  /** The folder until now, where files may still wait. */
+  #leftFolder: string | null = null;
   #process: ChildProcess | null = null;
+  /** The process was asked to end, so that another one can take its place. */
+  #isEnding = false;
+  #pauseMs = FIRST_PAUSE_MS;
+  #nextStart: NodeJS.Timeout | undefined;
+  #trouble: Trouble | null = null;
   #window: HostWindow | null = null;
   readonly #burst = new Burst();
   readonly #counts = { received: 0, processed: 0, errors: 0 };
@@ -34,48 +49,35 @@ export class HotFolderWatcher {
   constructor(
     private readonly kind: WatcherKind,
     private readonly duties: WatcherDuties,
-    private readonly logger: ServiceConsole,
+    private readonly service: Pick<Service, 'mediator' | 'logger'>,
   ) {}
 
-  /** A watcher that runs already keeps its folder. */
+  /** Another folder than before takes its place. */
   async start(window: HostWindow | null, hotFolderPath: string): Promise<WatcherOutcome> {
-    if (this.#process) {
-      this.#log('log', 'Already running');
-      return { success: false, error: 'Already running' };
-    }
     if (!hotFolderPath) {
       this.#log('error', 'Hot folder path is required');
       return { success: false, error: 'Hot folder path is required' };
     }
-
     this.#window = window;
-    const { label, workFolder, allowedExts } = this.kind;
-    const { child, promise } = spawnPython({
-      payload: {
-        type: 'watch_hotfolder',
-        hotfolder_path: hotFolderPath,
-        work_path: workFolderPath(workFolder),
-        allowed_exts: [...allowedExts],
-      },
-      label,
-      onStdout: (line) => this.#onLine(line),
-    });
-    this.#process = child;
-    this.#follow(child);
-    const failure = promise.then(() => 'The watcher ended at once', messageOf);
-    if (child.pid) return { success: true }; // From now on its events tell what becomes of it.
-
-    this.#forget(child);
-    const error = await failure;
-    this.#log('error', `The watcher could not be started: ${error}`);
-    return { success: false, error };
+    if (this.#process && this.#folder === hotFolderPath) {
+      this.#log('log', 'Already running');
+      return { success: false, error: 'Already running' };
+    }
+    if (this.#folder !== hotFolderPath) this.#leftFolder = this.#folder;
+    this.#folder = hotFolderPath;
+    this.#pauseMs = FIRST_PAUSE_MS;
+    if (!this.#process) return this.#run(hotFolderPath);
+    this.#end(this.#process); // Two of them would be in each other's way: the next one starts when this one has ended.
+    return { success: true };
   }
 
   stop(): WatcherOutcome {
-    if (!this.#process) return { success: false, error: 'Not running' };
+    if (this.#folder === null) return { success: false, error: 'Not running' };
     this.#log('log', 'Stopping watcher');
-    endProcessTree(this.#process);
-    this.#process = null;
+    this.#folder = null;
+    clearTimeout(this.#nextStart);
+    if (this.#process) this.#end(this.#process);
+    this.#tell(null);
     return { success: true };
   }
 
@@ -86,21 +88,64 @@ export class HotFolderWatcher {
     if (this.#window?.destroyed === false) this.#window.page.send(`${this.kind.channels}:${area}`, payload);
   }
 
-  #follow(child: ChildProcess): void {
-    child.once('error', () => {
-      this.#forget(child);
-      this.#push('error', { error: 'Process error' });
+  async #run(folder: string): Promise<WatcherOutcome> {
+    clearTimeout(this.#nextStart);
+    const { label, workFolder, allowedExts } = this.kind;
+    const { child, promise } = spawnPython({
+      payload: {
+        type: 'watch_hotfolder',
+        hotfolder_path: folder,
+        ...(this.#leftFolder && { left_path: this.#leftFolder }),
+        work_path: workFolderPath(workFolder),
+        allowed_exts: [...allowedExts],
+      },
+      label,
+      onStdout: (line) => this.#onLine(line),
     });
+    this.#process = child;
+    const startedAt = performance.now();
+    child.once('error', () => this.#push('error', { error: 'Process error' }));
     child.once('close', (code) => {
       this.#log('log', `The watcher ended with code ${code}`);
-      this.#forget(child);
       this.#push('stopped', { code });
+      if (performance.now() - startedAt > LONGEST_PAUSE_MS) this.#pauseMs = FIRST_PAUSE_MS;
+      this.#onEnd(child);
     });
+    const failure = promise.then(() => 'The watcher ended at once', messageOf);
+    if (child.pid) return { success: true }; // From now on its events tell what becomes of it.
+
+    const error = await failure;
+    this.#log('error', `The watcher could not be started: ${error}`);
+    this.#onEnd(child);
+    return { success: false, error };
   }
 
-  /** The end of a stopped watcher says nothing about the one that was started after it. */
-  #forget(child: ChildProcess): void {
-    if (this.#process === child) this.#process = null;
+  #end(child: ChildProcess): void {
+    this.#isEnding = true;
+    endProcessTree(child);
+  }
+
+  #onEnd(child: ChildProcess): void {
+    if (this.#process !== child) return;
+    this.#process = null;
+    const wasAsked = this.#isEnding;
+    this.#isEnding = false;
+    const folder = this.#folder;
+    if (folder === null) return;
+    if (wasAsked) {
+      void this.#run(folder);
+      return;
+    }
+    // One that is back within a second is not worth a word.
+    if (this.#pauseMs > FIRST_PAUSE_MS || !child.pid) this.#tell({ kind: 'watcherStopped' });
+    this.#nextStart = setTimeout(() => void this.#run(folder), this.#pauseMs);
+    this.#pauseMs = Math.min(2 * this.#pauseMs, LONGEST_PAUSE_MS);
+  }
+
+  #tell(trouble: Trouble | null): void {
+    if (trouble?.kind === this.#trouble?.kind && trouble?.folder === this.#trouble?.folder) return;
+    this.#trouble = trouble;
+    this.service.mediator.notification('TroubleChanged', { spot: this.kind.setting, trouble });
   }
 
   #onLine(line: string): void {
@@ -109,7 +154,7 @@ export class HotFolderWatcher {
       event = JSON.parse(line);
     } catch {
       // Lines in square brackets are the watcher's own notes.
-      if (line.startsWith('[DIAG]')) this.logger.log(`[${this.kind.label}:PY] ${line}`);
+      if (line.startsWith('[DIAG]')) this.service.logger.log(`[${this.kind.label}:PY] ${line}`);
       else if (!line.startsWith('[')) this.#log('warn', `Non-JSON stdout: ${line}`);
       return;
     }
@@ -148,7 +193,9 @@ export class HotFolderWatcher {
   }
 
   #onSummary({ payload: { summary }, totals }: Summary): void {
-    const { inbox_files: waiting, files_seen, files_enqueued, errors, moved_to_bins } = summary;
+    const { inbox_files: waiting, files_seen, files_enqueued, errors, moved_to_bins, folder_error } = summary;
+    this.#leftFolder = null; // Its files have been seen.
+    this.#tell(folder_error ? this.#folderTrouble(folder_error) : null);
     const burstEnd = this.#burst.onSummary(waiting, totals.files_enqueued);
     if (errors > 0 || waiting > 0) {
       this.#log(
@@ -162,7 +209,12 @@ export class HotFolderWatcher {
     this.duties.onBurstEnd(burstEnd);
   }
 
+  #folderTrouble(error: string): Trouble {
+    const isRefused = error === 'EACCES' || error === 'EPERM';
+    return { kind: isRefused ? 'folderRefused' : 'folderMissing', ...(this.#folder && { folder: this.#folder }) };
+  }
+
   #log(level: 'log' | 'warn' | 'error', message: string): void {
-    this.logger[level](`[${this.kind.label}] ${message}`);
+    this.service.logger[level](`[${this.kind.label}] ${message}`);
   }
 }

@@ -5,6 +5,8 @@ import type { WorkFolder } from '../settings/workFolders.ts';
 export interface WatcherKind {
   /** The run's name in the engine's log, and in square brackets before the watcher's own lines. */
   readonly label: string;
+  /** The settings record that names the folder. */
+  readonly setting: 'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet';
   readonly workFolder: WorkFolder;
   readonly allowedExts: readonly string[];
   readonly channels: WatcherArea;
@@ -15,6 +17,7 @@ export interface WatcherKind {
 export const watcherKinds = {
   keyring: {
     label: 'HotFolder',
+    setting: 'hotfolder',
     workFolder: 'hotfolder',
     allowedExts: ['.pdf'],
     channels: 'hotfolder',
@@ -22,6 +25,7 @@ export const watcherKinds = {
   },
   sticker: {
     label: 'HotFolder:Sticker',
+    setting: 'hotfolder-sticker',
     workFolder: 'hotfolderSticker',
     allowedExts: ['.png', '.jpg', '.jpeg', '.webp', '.tif', '.tiff', '.bmp', '.pdf'],
     channels: 'hotfolder:sticker',
@@ -29,6 +33,7 @@ export const watcherKinds = {
   },
   sheet: {
     label: 'HotFolder:Sheet',
+    setting: 'hotfolder-sheet',
     workFolder: 'hotfolderSheet',
     allowedExts: ['.pdf'],
     channels: 'hotfolder:sheet',

@@ -11,6 +11,7 @@ import type { GroupedItems, NestItem } from '../nest/groupedItems.ts';
 import type { DeliveredNesting, NestingConfirmation, NestingResult } from '../nest/nestingResult.ts';
 import type { SheetNestingResult } from '../nest/sheetNesting.ts';
 import type { HotFolderSetting, SettingsKey } from '../settingsRecords.ts';
+import type { Trouble, TroubleSpot } from '../troubles.ts';
 import type { NestOptions } from './defaultOptions.ts';
 import type { EventKey, NamesByKey } from './eventNames.ts';
 
@@ -45,6 +46,11 @@ export interface Notifications {
   ReceiveStickerQueuedList: QueuedList;
   GetSheetQueuedList: { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' };
   ReceiveSheetQueuedList: { queuedJobs: SheetJobRow[] };
+
+  /** Something is wrong at this spot; null: no longer, or the user has read it. */
+  TroubleChanged: { spot: TroubleSpot; trouble: Trouble | null };
+  /** A page that has just been loaded knows of none. */
+  TellTroublesAgain: undefined;
 
   // Preparing parts
   GetQueued: WatcherJobEvent;

@@ -4,11 +4,14 @@ import { expect, it, vi } from 'vitest';
 import { runtime } from '../../service/base/runtime.ts';
 import { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
 import { SettingsService } from '../../service/settings/SettingsService.ts';
+import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import { registerHotFolderChannels } from './hotFolders.ts';
+import { registerSettingsChannels } from './settings.ts';
 
 const { ask, services, shell, window } = await createMemoryShell();
 registerHotFolderChannels(shell);
+registerSettingsChannels(shell);
 const desk = mkdtempSync(join(runtime().userDataDir, 'desk-'));
 
 function onTheDesk(name: string, content = name): string {
@@ -61,15 +64,35 @@ it('takes pictures for stickers only', async () => {
   });
 });
 
-it('starts and stops the watcher of a folder', async () => {
-  const hotFolderPath = mkdtempSync(join(runtime().userDataDir, 'hot-'));
-  expect(await ask('hotfolder:start', { hotFolderPath })).toEqual({ success: false, error: expect.any(String) });
-
+it('watches the folder of the settings: also after the watcher died, and another one when it changes', async () => {
+  services.settings = new SettingsService({ serviceMediator: shell.bus });
   services.hotfolder = new HotFolderService({ serviceMediator: shell.bus });
-  expect(await ask('hotfolder:start', { hotFolderPath })).toEqual({ success: true });
-  expect(await ask('hotfolder:start', { hotFolderPath })).toEqual({ success: false, error: 'Already running' });
-  writeFileSync(join(hotFolderPath, 'part.pdf'), '%PDF %%EOF');
-  await vi.waitFor(() => expect(window.page.sent.map(({ channel }) => channel)).toContain('hotfolder:event'), 10_000);
-  expect(await ask('hotfolder:stop')).toEqual({ success: true });
+  const [first, second] = ['first', 'second'].map((name) => join(runtime().userDataDir, name));
+  const watch = (hotFolderPath = '', enabled = true) =>
+    ask('settings:save', 'hotfolder', { type: 'hotfolder', hotFolderPath, enabled });
+  const drop = (folder: string, name: string) => writeFileSync(join(folder, name), '%PDF %%EOF');
+  const taken = () => {
+    const events = window.page.sent.filter(({ channel }) => channel === 'hotfolder:event');
+    return new Set(events.map(({ payload }) => (payload as WatcherJobEvent).payload.original_name));
+  };
+  const has = (names: string[]) => vi.waitFor(() => expect(taken()).toEqual(new Set(names)), 15_000);
+
+  await watch(first);
+  drop(first!, 'a.pdf');
+  await has(['a.pdf']);
+  const [watcher] = readdirSync(join(runtime().userDataDir, 'engine-processes'));
+  process.kill(Number(watcher), 'SIGKILL');
+  drop(first!, 'b.pdf');
+  await has(['a.pdf', 'b.pdf']);
+
+  drop(first!, 'c.pdf'); // It waits there when the folder changes.
+  await watch(second);
+  drop(second!, 'd.pdf');
+  await has(['a.pdf', 'b.pdf', 'c.pdf', 'd.pdf']);
+  drop(first!, 'e.pdf');
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  expect(readdirSync(first!)).toEqual(['e.pdf']);
+
+  await watch(second, false);
   expect(await ask('hotfolder:stop')).toEqual({ success: false, error: 'Not running' });
 });

@@ -103,6 +103,7 @@ export class LeftMenuMediator extends ScreenMediator {
       other.ariaCurrent = other === item ? 'page' : null;
     }
     this.syncPageTitle();
+    this.screens.troubleMediator.show();
     const drawn = DRAWN_MENUS[menu];
     if (drawn) this.#drawScreen(menu, drawn);
     else this.#enterScreen(menu, menu === 'impose' ? imposeMediator : customerIntakeMediator);

@@ -21,16 +21,3 @@ export function letFolderBeChosen(buttonId: string, fieldId: string): void {
     }
   });
 }
-
-/** A watcher that runs already keeps its folder until the next start of the application. */
-export async function startWatcher(
-  channel: 'hotfolder:start' | 'hotfolder:startSheet' | 'hotfolder:startSticker',
-  hotFolderPath: string,
-): Promise<void> {
-  try {
-    const { success, error } = await window.qk.invoke(channel, { hotFolderPath });
-    if (!success && error !== 'Already running') throw new Error(error);
-  } catch (error) {
-    console.warn('[Settings] The hot folder is not watched:', error);
-  }
-}

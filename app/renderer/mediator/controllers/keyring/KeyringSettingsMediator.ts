@@ -9,7 +9,7 @@ import { showToast } from '../../../widgets/toast.ts';
 import { OutputProfileWidget } from '../common/OutputProfileWidget.ts';
 import { NO_PROFILE } from '../common/profileChoice.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { letFolderBeChosen, loadRecord, saveRecord, startWatcher } from '../common/settingsWindow.ts';
+import { letFolderBeChosen, loadRecord, saveRecord } from '../common/settingsWindow.ts';
 import { cutProblem, isSameColour, readCutOptions } from './cutOptions.ts';
 import { showDependentFields } from './dependentFields.ts';
 import { NameListEditor } from './NameListEditor.ts';
@@ -71,7 +71,7 @@ export class SettingsMediator extends SettingsWindowMediator {
     }
   }
 
-  /** Stores both records and starts the watcher; when something is missing or wrong, it says so and stores nothing. */
+  /** Stores both records; when something is missing or wrong, it says so and stores nothing. */
   async _save(): Promise<void> {
     const form = readFields(FIELD_IDS);
     if (!this.#isComplete(form)) return;
@@ -93,7 +93,6 @@ export class SettingsMediator extends SettingsWindowMediator {
       notify(t('settings.saveFailed'), 'error');
       return;
     }
-    await startWatcher('hotfolder:start', form.hotFolderPath);
     this.close();
     notify(t('settings.saved'));
     this.parent.notification('HotfolderSettingsSaved', { key: 'hotfolder' });

@@ -173,7 +173,8 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
         window.logFeatureUsage('delete', { item_count: uuids.length });
         void this.#deleteParts(uuids);
       },
-      filesLeft: () => this.#drop.start(),
+      // Files that nobody takes in may lie there for long: the window says why, and stays free.
+      filesLeft: () => this.screens.troubleMediator.has('hotfolder') || this.#drop.start(),
       filesStuck: () => this.#drop.stop(),
       tell: (message, kind) => this._showDropToast(message, kind),
     });
@@ -192,6 +193,10 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   // ---- New files -----------------------------------------------------------------------------
+
+  respondToTroubleChanged({ spot, trouble }: Notifications['TroubleChanged']): void {
+    if (spot === 'hotfolder' && trouble) this.#drop.stop();
+  }
 
   respondToGetQueued(): void {
     this.#drop.step();

@@ -5,7 +5,7 @@ import { fillFields, readFields } from '../../../widgets/formValues.ts';
 import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { letFolderBeChosen, loadRecord, saveRecord, startWatcher } from '../common/settingsWindow.ts';
+import { letFolderBeChosen, loadRecord, saveRecord } from '../common/settingsWindow.ts';
 import { formOf, hotFolderRecordOf, sheetRecordOf } from './sheetForm.ts';
 import { FIELD_IDS, sheetSettingsPages } from './sheetSettingsPages.ts';
 
@@ -37,7 +37,7 @@ export class SheetNestSettingsMediator extends SettingsWindowMediator {
     showDependentFields();
   }
 
-  /** Stores both records and starts the watcher; without both folders it says so and stores nothing. */
+  /** Stores both records; without both folders it says so and stores nothing. */
   async _save(): Promise<void> {
     const form = readFields(FIELD_IDS);
     const hotFolder = hotFolderRecordOf(form);
@@ -57,7 +57,6 @@ export class SheetNestSettingsMediator extends SettingsWindowMediator {
       showToast(t('sheetSettings.saveFailed'), 'error');
       return;
     }
-    await startWatcher('hotfolder:startSheet', hotFolder.hotFolderPath!);
     this.close();
     showToast(t('sheetSettings.saved'));
     this.parent.notification('HotfolderSettingsSaved', { key: 'hotfolder-sheet' });

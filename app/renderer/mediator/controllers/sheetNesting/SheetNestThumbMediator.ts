@@ -182,6 +182,11 @@ export class SheetNestThumbMediator extends ScreenMediator {
     if (saved?.key === 'hotfolder-sheet') this.#packSoon();
   }
 
+  /** Files that nobody takes in may lie there for long. */
+  respondToTroubleChanged({ spot, trouble }: Notifications['TroubleChanged']): void {
+    if (spot === 'hotfolder-sheet' && trouble) this.#drop.hide();
+  }
+
   respondToLanguageChanged(): void {
     if (!elementIfThere('sheetThumbsList')) return;
     if (this.#sheets.result) this.#sheets.show(this.#sheets.result);
@@ -227,7 +232,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
         window.logFeatureUsage('delete');
         void this.#deleteJobs(jobIds);
       },
-      filesLeft: () => this.#drop.show('thumb.pdfPreparing'),
+      filesLeft: () => this.screens.troubleMediator.has('hotfolder-sheet') || this.#drop.show('thumb.pdfPreparing'),
       filesStuck: () => this.#drop.hide(),
       tell: showToast,
     });

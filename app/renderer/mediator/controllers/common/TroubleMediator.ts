@@ -1,0 +1,75 @@
+import type { PushChannels, WatcherArea } from '../../../../shared/channels.ts';
+import type { Notifications } from '../../../../shared/mediator/events.ts';
+import type { Trouble, TroubleKind, TroubleSpot } from '../../../../shared/troubles.ts';
+import { t } from '../../../i18nRenderer.ts';
+import { elementIfThere } from '../../../widgets/element.ts';
+import { html, type Markup } from '../../../widgets/markup.ts';
+import { showToast } from '../../../widgets/toast.ts';
+import { ScreenMediator } from '../../ScreenMediator.ts';
+
+const STICKER_SPOTS: readonly TroubleSpot[] = ['hotfolder-sticker', 'jobs', 'engine'];
+
+/** What each screen's work depends on. */
+const SPOTS_OF_MENU: Readonly<Record<string, readonly TroubleSpot[]>> = {
+  'keyring-irregular': ['hotfolder', 'jobs', 'engine'],
+  'keyring-sheet': ['hotfolder-sheet', 'sheets', 'engine'],
+  'sticker-diecut': STICKER_SPOTS,
+  'sticker-sheet': STICKER_SPOTS,
+};
+
+/** Nothing will change about these: they go when the user has read them. */
+const TO_BE_READ: readonly TroubleKind[] = ['databaseReplaced', 'engineSlow'];
+
+const WATCHERS: readonly WatcherArea[] = ['hotfolder', 'hotfolder:sticker', 'hotfolder:sheet'];
+const STUCK_FILE_MS = 8000;
+
+/** The cards above a screen that say what keeps its parts from coming in, for as long as it does. */
+export class TroubleMediator extends ScreenMediator {
+  readonly #present = new Map<TroubleSpot, Trouble>();
+
+  override init(): void {
+    elementIfThere('troubles')?.addEventListener('click', ({ target }) => {
+      const spot = (target as HTMLElement).dataset['spot'] as TroubleSpot | undefined;
+      if (spot) this.tellApplication('TroubleChanged', { spot, trouble: null });
+    });
+    for (const watcher of WATCHERS) {
+      window.qk.on(`${watcher}:error`, ({ file }: PushChannels['hotfolder:error']) => {
+        if (file) showToast(t('trouble.fileStuck', { file }), 'error', STUCK_FILE_MS);
+      });
+    }
+    this.tellApplication('TellTroublesAgain');
+  }
+
+  has(spot: TroubleSpot): boolean {
+    return this.#present.has(spot);
+  }
+
+  respondToTroubleChanged({ spot, trouble }: Notifications['TroubleChanged']): void {
+    if (trouble) this.#present.set(spot, trouble);
+    else this.#present.delete(spot);
+    this.show();
+  }
+
+  respondToLanguageChanged(): void {
+    this.show();
+  }
+
+  /** Shows what concerns the present screen. */
+  show(): void {
+    const place = elementIfThere('troubles');
+    if (!place) return;
+    const spots = SPOTS_OF_MENU[this.screens.leftMenuMediator.activeMenu()] ?? [];
+    place.innerHTML = html`${spots.map((spot) => cardOf(spot, this.#present.get(spot)))}`.text;
+  }
+}
+
+function cardOf(spot: TroubleSpot, trouble: Trouble | undefined): Markup | false {
+  if (!trouble) return false;
+  const { kind, folder = '' } = trouble;
+  return html`
+    <div class="guide trouble">
+      <i class="ic ic-warn"></i>
+      <div><strong>${t(`trouble.${kind}`)}</strong><span class="muted">${t(`trouble.${kind}Hint`, { folder })}</span></div>
+      ${TO_BE_READ.includes(kind) && html`<button type="button" class="btn" data-spot="${spot}">${t('settings.confirm')}</button>`}
+    </div>`;
+}

@@ -1,0 +1,40 @@
+import Database from 'better-sqlite3';
+
+/** Copies what can still be read of a damaged database into a new one with the same tables; answers how many rows. */
+export function rescueRows(damagedFile: string, db: Database.Database): number {
+  const damaged = new Database(damagedFile, { readonly: true });
+  const tables = db.prepare<[], string>(
+    "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT GLOB 'sqlite_*'",
+  );
+  let count = 0;
+  const rescue = db.transaction(() => {
+    for (const table of tables.pluck().all()) {
+      // Reading ends at a damaged page, so each table is read from both ends.
+      for (const order of ['ASC', 'DESC']) count += copyRows(`${table} ORDER BY rowid ${order}`, damaged, table, db);
+    }
+  });
+  try {
+    rescue();
+  } finally {
+    damaged.close();
+  }
+  return count;
+}
+
+function copyRows(rows: string, from: Database.Database, table: string, to: Database.Database): number {
+  let count = 0;
+  try {
+    const known = to.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table);
+    const select = from.prepare<[], Record<string, unknown>>(`SELECT * FROM ${rows}`);
+    const columns = select
+      .columns()
+      .map(({ name }) => name)
+      .filter((name) => known.includes(name));
+    const values = columns.map((name) => `@${name}`);
+    const insert = to.prepare(`INSERT OR IGNORE INTO ${table} (${columns}) VALUES (${values})`);
+    for (const row of select.iterate()) count += insert.run(row).changes;
+  } catch {
+    // The rows so far are all that can be read from this end.
+  }
+  return count;
+}

@@ -1,0 +1,19 @@
+/** Where the shop's work stands still or has suffered: a hot folder by its settings key, a database, or the engine. */
+export type TroubleSpot = 'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet' | 'jobs' | 'sheets' | 'engine';
+
+export type TroubleKind =
+  /** The hot folder does not exist, or its drive is away. */
+  | 'folderMissing'
+  | 'folderRefused'
+  /** The process that takes the files in does not stay alive. */
+  | 'watcherStopped'
+  /** A database was damaged: a new one holds what could be saved. */
+  | 'databaseReplaced'
+  | 'databaseClosed'
+  /** Every command of the engine needs a process of its own. */
+  | 'engineSlow';
+
+export interface Trouble {
+  kind: TroubleKind;
+  folder?: string;
+}
