@@ -14,7 +14,6 @@ export const run: Command<'watch_hotfolder'> = async ({ hotfolder_path, left_pat
   const watched = folderAt(hotfolder_path);
   const left = left_path ? folderAt(left_path) : undefined;
   const report = new Report();
-  for (const intake of watched.jobs.untouched()) report.intake(intake);
   for (;;) {
     const now = performance.now();
     for (const intake of watched.jobs.finishBegun()) report.intake(intake);

@@ -59,17 +59,6 @@ export class JobFolders {
     });
   }
 
-  /** Queued jobs that the application may never have heard of: whatever it does with a part leaves a trace. */
-  untouched(): Intake[] {
-    return this.#list('queued').flatMap((id) => {
-      try {
-        return existsSync(join(this.#work, 'queued', id, 'derived')) ? [] : this.#describe(id);
-      } catch {
-        return []; // No job folder, or one that is being deleted.
-      }
-    });
-  }
-
   #finish(id: string): Intake {
     const folder = join(this.#work, 'staging', id);
     finishMove(folder);

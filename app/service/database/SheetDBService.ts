@@ -1,6 +1,9 @@
+import { messageOf } from '../../shared/errors.ts';
 import type { SheetJobRow } from '../../shared/jobs.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { Service } from '../base/Service.ts';
+import { noteEnd } from '../hotfolder/jobFolders.ts';
+import { noteEarlierDeletions } from './earlierDeletions.ts';
 import { type Database, openDatabase } from './openDatabase.ts';
 
 export type NewSheetJob = Omit<SheetJobRow, 'created_at' | 'updated_at'>;
@@ -30,6 +33,11 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
     return { ok: true };
   }
 
+  /** Whether it waits or is on a finished sheet. */
+  knows(jobId: string): boolean {
+    return this.#statements.job.get(jobId) !== undefined;
+  }
+
   /** Oldest first. */
   getQueuedJobs(): SheetJobRow[] {
     return this.#statements.queuedJobs.all();
@@ -46,11 +54,12 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
   }
 
   deleteJob(jobId: string): { ok: true } {
-    this.#statements.deleteJob.run(jobId);
+    this.deleteJobs([jobId]);
     return { ok: true };
   }
 
   deleteJobs(jobIds: string[]): { ok: true; deleted: number } {
+    for (const jobId of jobIds) this.#noteEnd(jobId);
     this.#forEach(jobIds, (jobId) => this.#statements.deleteJob.run(jobId));
     return { ok: true, deleted: jobIds.length };
   }
@@ -58,6 +67,11 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
   /** The jobs are on a finished sheet. */
   completeJobs(jobIds: string[]): { ok: true; completed: number } {
     this.#forEach(jobIds, (jobId) => this.#statements.completeJob.run(jobId));
+    try {
+      for (const jobId of jobIds) this.#noteEnd(jobId);
+    } catch (error) {
+      this.logger.warn(`[SheetDBService] Completed sheets are noted in the database only: ${messageOf(error)}`);
+    }
     return { ok: true, completed: jobIds.length };
   }
 
@@ -77,6 +91,12 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
 
   respondToUpdateSheetJobDims(dims: Payload<'UpdateSheetJobDims'>): void {
     this.updateDims(dims.job_id, dims.width_mm, dims.height_mm, dims.page_count || 1);
+  }
+
+  /** The job's folder stays. Without a note there, it would be taken for a new job once its row is gone. */
+  #noteEnd(jobId: string): void {
+    const folder = this.#statements.job.get(jobId)?.folder_path;
+    if (folder) noteEnd(folder);
   }
 
   /** All jobs or, when one fails, none. */
@@ -111,9 +131,16 @@ const schema = `
   CREATE INDEX IF NOT EXISTS idx_sheet_jobs_date ON sheet_jobs (created_at);
 `;
 
+/** Since version 1 a deletion leaves a note in the job's folder. */
+const VERSION = 1;
+
 function createSchema(db: Database): void {
   db.pragma('journal_mode = WAL');
+  const isNew = !db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'sheet_jobs'").get();
   db.exec(schema);
+  if (db.pragma('user_version', { simple: true }) === VERSION) return;
+  if (!isNew) noteEarlierDeletions(db);
+  db.pragma(`user_version = ${VERSION}`);
 }
 
 function prepareSheetStatements(db: Database) {
@@ -140,6 +167,7 @@ function prepareSheetStatements(db: Database) {
     ),
     setState: db.prepare<[string, string]>(`UPDATE sheet_jobs SET state = ?, updated_at = ${now} WHERE job_id = ?`),
     completeJob: db.prepare<[string]>("UPDATE sheet_jobs SET state = 'completed' WHERE job_id = ?"),
+    job: db.prepare<[string], SheetJobRow>('SELECT * FROM sheet_jobs WHERE job_id = ?'),
     deleteJob: db.prepare<[string]>('DELETE FROM sheet_jobs WHERE job_id = ?'),
     queuedJobs: db.prepare<[], SheetJobRow>(
       "SELECT * FROM sheet_jobs WHERE state = 'queued' ORDER BY created_at, rowid",

@@ -47,9 +47,9 @@ export class HotFolderService extends Service implements Responds<'CheckMissingT
 
   /** Goes on where the application was ended in the middle of its work. To be called before the watchers start. */
   async finishEarlierParts(): Promise<void> {
-    await this.#keyrings.finishEarlier();
-    await this.#stickers.finishEarlier();
-    await this.#sheets.finishEarlier();
+    await this.#keyringWatcher.finishEarlier();
+    await this.#stickerWatcher.finishEarlier();
+    await this.#sheetWatcher.finishEarlier();
   }
 
   /** The keyring parts have their outlines: tells the list when all of them have their thumbnails too. */

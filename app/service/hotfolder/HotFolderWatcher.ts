@@ -20,6 +20,8 @@ export interface WatcherDuties {
   onJob(event: WatcherJobEvent): void;
   /** The files that came in together have all become jobs, or the rest of them makes no progress. */
   onBurstEnd(reason: BurstEnd): void;
+  /** Goes on with parts of which an earlier process may not have told, and with those that were never finished. */
+  finishEarlier(): Promise<void>;
 }
 
 /** A watcher that keeps ending is started again after ever longer pauses. */
@@ -81,6 +83,15 @@ export class HotFolderWatcher {
     return { success: true };
   }
 
+  /** To be called before the first start. */
+  async finishEarlier(): Promise<void> {
+    try {
+      await this.duties.finishEarlier();
+    } catch (error) {
+      this.#log('error', `Earlier parts stay unfinished: ${messageOf(error)}`);
+    }
+  }
+
   #push<Area extends 'event' | 'error' | 'stopped'>(
     area: Area,
     payload: PushChannels[`${WatcherKind['channels']}:${Area}`],
@@ -132,6 +143,7 @@ export class HotFolderWatcher {
     this.#isEnding = false;
     const folder = this.#folder;
     if (folder === null) return;
+    if (child.pid) void this.finishEarlier();
     if (wasAsked) {
       void this.#run(folder);
       return;

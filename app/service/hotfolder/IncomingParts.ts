@@ -2,10 +2,10 @@ import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import type { Service } from '../base/Service.ts';
 import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
 import type { WatcherDuties } from './HotFolderWatcher.ts';
-import { untouchedParts } from './jobFolders.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
 import type { ThumbnailQueue } from './ThumbnailQueue.ts';
 import { hasUnfinishedParts } from './unfinishedParts.ts';
+import { unregisteredParts } from './unregisteredParts.ts';
 
 /** Thumbnails that are still missing so long after a burst are asked for again. */
 const THUMB_CHECK_DELAY_MS = 5000;
@@ -52,7 +52,8 @@ export class IncomingParts implements WatcherDuties {
   /** Goes on where an earlier run of the application was ended in the middle of its work. */
   async finishEarlier(): Promise<void> {
     const { mediator, logger } = this.service;
-    for (const event of await untouchedParts(this.#workPath)) this.onJob(event);
+    const isKnown = async (job_id: string) => (await mediator.request('DB.GET_JOB_DATA', { job_id })) !== null;
+    for (const event of await unregisteredParts(this.#workPath, isKnown)) this.onJob(event);
     if (!(await hasUnfinishedParts(this.#workPath, mediator))) return;
     logger.log(`[HotFolder] Earlier ${this.productType} parts are finished`);
     mediator.notification('PDF.PDF_TO_SVG', { workPath: this.#workPath, productType: this.productType });

@@ -1,11 +1,12 @@
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import type { BurstEnd } from './Burst.ts';
 import type { WatcherDuties } from './HotFolderWatcher.ts';
-import { untouchedParts } from './jobFolders.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
 import type { ThumbnailQueue } from './ThumbnailQueue.ts';
+import { unregisteredParts } from './unregisteredParts.ts';
 
 /** Registers sheet parts as they come in. They are rectangles, so nothing but their thumbnail has to be made. */
 export class IncomingSheets implements WatcherDuties {
@@ -32,7 +33,9 @@ export class IncomingSheets implements WatcherDuties {
   /** Goes on where an earlier run of the application was ended in the middle of its work. */
   async finishEarlier(): Promise<void> {
     const workPath = workFolderPath('hotfolderSheet');
-    for (const event of await untouchedParts(workPath)) this.onJob(event);
+    const database = serviceRegistry.get('sheetdb');
+    if (!database) return;
+    for (const event of await unregisteredParts(workPath, (jobId) => database.knows(jobId))) this.onJob(event);
     const missing = await missingThumbnails(workPath, (jobId) => this.thumbnails.isPending(jobId));
     for (const thumbnail of missing) this.thumbnails.add(thumbnail);
   }

@@ -1,7 +1,7 @@
+import { existsSync, writeFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { JobTicket, WatcherJobEvent } from '../../shared/jobs.ts';
-import { fileExists } from '../base/files.ts';
+import type { JobTicket } from '../../shared/jobs.ts';
 
 /** The files of one part that waits in a work folder. What lies in `derived` is made from the original. */
 export function jobFiles(workPath: string, jobId: string) {
@@ -9,8 +9,8 @@ export function jobFiles(workPath: string, jobId: string) {
   const derived = join(folder, 'derived');
   return {
     folder,
-    derived,
     ticket: join(folder, 'ticket.json'),
+    ended: join(folder, 'ended'),
     original: join(folder, 'original.pdf'),
     thumb: join(derived, 'thumbs', `${jobId}.png`),
     /** Says why there will never be a thumbnail. */
@@ -35,23 +35,7 @@ export async function readTicket(path: string): Promise<JobTicket | null> {
   }
 }
 
-/**
- * Parts that nobody has begun to prepare, as their watcher reports them. Whatever the application does with a part
- * leaves something in `derived`, so it may never have heard of these.
- */
-export async function untouchedParts(workPath: string): Promise<WatcherJobEvent[]> {
-  const untouched: WatcherJobEvent[] = [];
-  for (const job_id of await queuedJobIds(workPath)) {
-    const { folder, derived, ticket, original } = jobFiles(workPath, job_id);
-    if (await fileExists(derived)) continue;
-    const record = await readTicket(ticket);
-    if (!record) continue;
-    const { original_name, source_type } = record;
-    const pdf = source_type === 'pdf' && { pdf: original };
-    untouched.push({
-      event: 'queued',
-      payload: { job_id, original_name, source_type, ticket, queued_dir: folder, root_path: folder, ...pdf },
-    });
-  }
-  return untouched;
+/** Notes in a folder that stays that its part was deleted from the list or is on a finished sheet. */
+export function noteEnd(folder: string): void {
+  if (existsSync(folder)) writeFileSync(join(folder, 'ended'), '');
 }

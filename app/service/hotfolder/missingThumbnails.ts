@@ -8,8 +8,9 @@ export async function missingThumbnails(workPath: string, isPending: (jobId: str
   for (const jobId of await queuedJobIds(workPath)) {
     // Asked first: a part that is drawn while a long list is read would be drawn twice.
     if (isPending(jobId)) continue;
-    const { original, thumb, thumbFailure } = jobFiles(workPath, jobId);
-    if ((await fileExists(thumb)) || (await fileExists(thumbFailure)) || !(await fileExists(original))) continue;
+    const { original, thumb, thumbFailure, ended } = jobFiles(workPath, jobId);
+    const needless = [thumb, thumbFailure, ended].map(fileExists);
+    if ((await Promise.all(needless)).includes(true) || !(await fileExists(original))) continue;
     missing.push({ jobId, pdfPath: original, outputPath: thumb });
   }
   return missing;
