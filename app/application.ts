@@ -8,9 +8,11 @@ import { killEngineProcesses } from './service/engine/engineProcesses.ts';
 import { getDaemon, shutdownDaemon } from './service/engine/pythonDaemon.ts';
 import { killAllSpawnedProcesses, spawnPython } from './service/engine/spawnPython.ts';
 import * as outputProfiles from './service/icc/outputProfiles.ts';
+import type { RequestChannels } from './shared/channels/index.ts';
 import { config } from './shared/mediator/Config.ts';
 import { buildServices } from './shell/buildServices.ts';
-import { registerMainWindowChannels } from './shell/channels/index.ts';
+import type { Answers } from './shell/ChannelDesk.ts';
+import { hearMainWindow, mainWindowAnswers } from './shell/channels/index.ts';
 import type { ShellContext, Views } from './shell/context.ts';
 import { createShell } from './shell/createShell.ts';
 import { ensureDeviceKey } from './shell/deviceKey.ts';
@@ -44,8 +46,10 @@ export async function runApplication(host: Host, runtime: Runtime): Promise<void
     outputProfiles,
     translation: await loadTranslation(appDir),
   });
-  registerMainWindowChannels(shell);
   const views = createViews(shell);
+  const answers: Answers<RequestChannels> = { ...mainWindowAnswers(shell), ...views.answers };
+  shell.desk.answer(answers);
+  hearMainWindow(shell);
   relayNotifications(shell, views);
 
   shutDownBeforeQuit(shell, views, { shutdownDaemon, killAllSpawnedProcesses, killEngineProcesses });

@@ -45,6 +45,7 @@ async function startApplication() {
     translation: await loadTranslation(appDir),
   });
   const views = createViews(shell);
+  shell.desk.answer(views.answers);
   await views.openMainWindow();
   const window = shell.stage.mainWindow!;
   return { host, shell, views, services, window, run: (script: string) => window.page.runScript(script) };

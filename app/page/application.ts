@@ -1,4 +1,4 @@
-import type { OneWayChannels, PushChannels, RequestChannels } from '../shared/channels.ts';
+import type { OneWayChannels, PushChannels, RequestChannels } from '../shared/channels/index.ts';
 
 /** The application's channels as a page interface script uses them, with their types. */
 export function request<C extends keyof RequestChannels>(

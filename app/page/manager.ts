@@ -1,5 +1,5 @@
 /** What the web service's manager page may ask of the application: `window.qkManager`. */
-import type { PushChannels } from '../shared/channels.ts';
+import type { PushChannels } from '../shared/channels/index.ts';
 import { intakeRow } from '../shared/intake/orderRow.ts';
 import { listen, publish, request, send } from './application.ts';
 

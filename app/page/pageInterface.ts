@@ -1,11 +1,12 @@
 import { localFileAddress } from '../shared/address.ts';
-import type { PushChannels, RequestChannels } from '../shared/channels.ts';
+import type { PageRequests, PushChannels, RequestChannels } from '../shared/channels/index.ts';
+import type { ApplicationEvent, Key, PayloadArgument } from '../shared/mediator/events.ts';
 import { type PathArgument, pathOf } from '../shared/pathArgument.ts';
 import { allowList } from './allowList.ts';
-import { listen, request } from './application.ts';
+import { listen, request, send } from './application.ts';
 import { onMediatorEvent } from './mediatorEvents.ts';
 
-type Allowed = (typeof allowList)[number] & keyof RequestChannels;
+type Allowed = (typeof allowList)[number] & keyof PageRequests;
 
 const allowed: ReadonlySet<string> = new Set(allowList);
 
@@ -13,19 +14,20 @@ const allowed: ReadonlySet<string> = new Set(allowList);
 export const pageInterface = {
   async invoke<C extends Allowed>(
     channel: C,
-    ...args: Parameters<RequestChannels[C]>
-  ): Promise<ReturnType<RequestChannels[C]>> {
+    ...args: Parameters<PageRequests[C]>
+  ): Promise<ReturnType<PageRequests[C]>> {
     if (!allowed.has(channel)) throw new Error(`Channel not allowed: ${channel}`);
-    if (channel === 'fs:readFileArrayBuffer')
-      return readWhole(args[0] as PathArgument) as ReturnType<RequestChannels[C]>;
-    return request(channel, ...args);
+    const answer =
+      channel === 'fs:readFileArrayBuffer' ? readWhole(args[0] as PathArgument) : hostPage.invoke(channel, ...args);
+    return answer as Promise<ReturnType<PageRequests[C]>>;
   },
-  send: (channel: string, payload?: unknown) => hostPage.send(channel, payload),
-  on: (channel: string, callback: (payload: never) => void) =>
-    hostPage.on(channel, callback as (payload: unknown) => void),
+  send,
+  on: listen,
 
   onMediatorEvent,
-  notify: (eventKey: string, payload?: unknown) => request('mediator:notify', { eventKey, payload }),
+  /** Raises an event on the main bus. */
+  notify: <K extends Key<ApplicationEvent>>(eventKey: K, ...[payload]: PayloadArgument<K>) =>
+    request('mediator:notify', { eventKey, payload }),
   onLanguageChanged: on('i18n:languageChanged'),
 
   addJob: (...[job]: Parameters<RequestChannels['jobs:add']>) => request('jobs:add', job),

@@ -1,5 +1,5 @@
 import type { ChannelRegistry, Sender } from '../host/index.ts';
-import type { OneWayChannels, RequestChannels } from '../shared/channels.ts';
+import type { OneWayChannels, RequestChannels } from '../shared/channels/index.ts';
 
 /** Pages that may use a channel. */
 export type Party =
@@ -13,22 +13,30 @@ export type Party =
 /** Tells whether a message truly comes from that page. */
 export type SenderCheck = (sender: Sender, party: Party) => boolean;
 
-type Arguments<C extends keyof RequestChannels> = Parameters<RequestChannels[C]>;
-type Answer<C extends keyof RequestChannels> = ReturnType<RequestChannels[C]>;
-type Answers = { [C in keyof RequestChannels]: (...args: Arguments<C>) => Answer<C> | Promise<Answer<C>> };
-type Handlers = {
-  [C in keyof RequestChannels]: (sender: Sender, ...args: Arguments<C>) => Answer<C> | Promise<Answer<C>>;
-};
+type Request = (...args: never[]) => unknown;
+type Answering<Call extends Request> = (...args: Parameters<Call>) => ReturnType<Call> | Promise<ReturnType<Call>>;
 
-export interface RequestRule<C extends keyof RequestChannels> {
+/** For requests that other pages may make too, or that a page without the right gets a plain value for. */
+interface GuardedAnswer<Call extends Request> {
   readonly from: Party | readonly Party[];
   /** What a page that may not ask gets. Without it such a request fails. */
-  readonly refusal?: () => Answer<C>;
+  readonly refusal?: ReturnType<Call>;
+  readonly answer: Answering<Call>;
 }
 
 /**
+ * How the requests of an area are answered. Most are functions: only the main window's own page may make them.
+ * A request of the area that has no answer does not compile.
+ */
+export type Answers<Channels> = {
+  readonly [C in keyof Channels]: Channels[C] extends Request
+    ? Answering<Channels[C]> | GuardedAnswer<Channels[C]>
+    : never;
+};
+
+/**
  * The one place where messages of pages come in: every channel names who may use it, and the sender is
- * checked here before a handler sees anything.
+ * checked here before anybody sees the message.
  */
 export class ChannelDesk {
   constructor(
@@ -36,22 +44,16 @@ export class ChannelDesk {
     private readonly isFrom: SenderCheck,
   ) {}
 
-  /** Most requests: only the main window's own page may make them, and who asks changes nothing. */
-  answer<C extends keyof RequestChannels>(channel: C, handler: Answers[C]): void {
-    const answer = handler as (...args: unknown[]) => unknown;
-    this.registry.handle(channel, (sender, ...args) => {
-      this.demand(sender, 'mainWindow', channel);
-      return answer(...args);
-    });
-  }
-
-  handle<C extends keyof RequestChannels>(channel: C, rule: RequestRule<C>, handler: Handlers[C]): void {
-    const answer = handler as (sender: Sender, ...args: unknown[]) => unknown;
-    this.registry.handle(channel, (sender, ...args) => {
-      if (rule.refusal && !this.allows(sender, rule.from)) return rule.refusal();
-      this.demand(sender, rule.from, channel);
-      return answer(sender, ...args);
-    });
+  answer(answers: Partial<Answers<RequestChannels>>): void {
+    for (const [channel, answer] of Object.entries(answers)) {
+      const rule = (typeof answer === 'function' ? { from: 'mainWindow', answer } : answer) as GuardedAnswer<Request>;
+      const respond = rule.answer as (...args: unknown[]) => unknown;
+      this.registry.handle(channel, (sender, ...args) => {
+        if (this.allows(sender, rule.from)) return respond(...args);
+        if ('refusal' in rule) return rule.refusal;
+        throw new Error(`This page may not use ${channel}`);
+      });
+    }
   }
 
   /** A one-way message of any other page is dropped. */
@@ -63,10 +65,6 @@ export class ChannelDesk {
     this.registry.on(channel, (sender, payload) => {
       if (this.allows(sender, from)) listener(sender, payload as OneWayChannels[C]);
     });
-  }
-
-  private demand(sender: Sender, from: Party | readonly Party[], channel: string): void {
-    if (!this.allows(sender, from)) throw new Error(`This page may not use ${channel}`);
   }
 
   private allows(sender: Sender, from: Party | readonly Party[]): boolean {

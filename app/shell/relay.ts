@@ -14,12 +14,7 @@ export function relayNotifications(
   { host, bus, stage }: ShellContext,
   views: Pick<Views, 'showIntakeProgress' | 'pushIntakeResultChanged' | 'forwardDirectChanged'>,
 ): void {
-  const notify = bus.notification.bind(bus) as (key: string, data: unknown) => void;
-
-  const relay = (key: string, data?: unknown) => {
-    notify(key, data);
-    const event = bus.resolveEventName(key);
-    if (!event) return;
+  bus.follow((event, data) => {
     if (event === 'IntakeJobStatus') views.showIntakeProgress(data as JobsProgress);
     for (const { page } of host.windows()) {
       // Windows can show pages of the web service too; the shop's events are none of their business.
@@ -32,7 +27,7 @@ export function relayNotifications(
       }
     }
     if (stage.managerView) tellManagerPage(event, data as Payload);
-  };
+  });
 
   const tellManagerPage = (event: string, data: Payload) => {
     const submit = (fileCount: unknown) => stage.managerPage?.send('qk:intake:submit', submission(data, fileCount));
@@ -47,8 +42,6 @@ export function relayNotifications(
         if (data?.['source'] === 'customer_intake') submit(null);
     }
   };
-
-  bus.notification = relay as typeof bus.notification;
 }
 
 function submission(data: Payload, fileCount: unknown) {

@@ -1,5 +1,5 @@
 import { BaseMediator } from '../../shared/mediator/BaseMediator.ts';
-import type { Key, NotificationName, PayloadArgument } from '../../shared/mediator/events.ts';
+import type { ApplicationEvent, Key, PayloadArgument } from '../../shared/mediator/events.ts';
 import type { AppMediator, Controllers } from './AppMediator.ts';
 
 export interface ScreenOptions {
@@ -29,7 +29,7 @@ export abstract class ScreenMediator extends BaseMediator {
    * Raises an event on the application's main bus. The window hears it too: the main bus sends every event back.
    * For an event that only the window knows, use `notification`.
    */
-  protected tellApplication<K extends Key<NotificationName>>(key: K, ...[data]: PayloadArgument<K>): void {
-    window.qk.notify(key, data).catch((error: unknown) => console.warn(`[Window] ${key} was not sent:`, error));
+  protected tellApplication<K extends Key<ApplicationEvent>>(key: K, ...payload: PayloadArgument<K>): void {
+    window.qk.notify(key, ...payload).catch((error: unknown) => console.warn(`[Window] ${key} was not sent:`, error));
   }
 }

@@ -1,4 +1,4 @@
-import type { NestingSheetRow } from '../../shared/channels.ts';
+import type { NestingSheetRow } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import type {

@@ -1,5 +1,5 @@
 import type { HostWindow } from '../../host/index.ts';
-import type { WatcherOutcome } from '../../shared/channels.ts';
+import type { WatcherOutcome } from '../../shared/channels/index.ts';
 import type { Responds } from '../../shared/mediator/events.ts';
 import { Service } from '../base/Service.ts';
 import { HotFolderWatcher } from './HotFolderWatcher.ts';

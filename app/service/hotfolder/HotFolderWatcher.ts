@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import type { HostWindow } from '../../host/index.ts';
-import type { PushChannels, WatcherOutcome } from '../../shared/channels.ts';
+import type { PushChannels, WatcherOutcome } from '../../shared/channels/index.ts';
 import type { WatcherEvent } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { WatcherJobEvent } from '../../shared/jobs.ts';

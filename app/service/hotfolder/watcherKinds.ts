@@ -1,4 +1,4 @@
-import type { WatcherArea } from '../../shared/channels.ts';
+import type { WatcherArea } from '../../shared/channels/index.ts';
 import type { WorkFolder } from '../settings/workFolders.ts';
 
 /** What sets one hot folder's watcher apart from the others. */

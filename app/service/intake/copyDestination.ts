@@ -1,6 +1,6 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import type { CopyDestStatus } from '../../shared/channels.ts';
+import type { CopyDestStatus } from '../../shared/channels/index.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
 
 /** Longest wait for a folder: a network share that is gone can take minutes to say so. */

@@ -1,4 +1,4 @@
-import type { PlacedSheetBox, SheetBox } from '../../shared/channels.ts';
+import type { PlacedSheetBox, SheetBox } from '../../shared/channels/index.ts';
 
 interface Rect {
   x: number;

@@ -1,4 +1,4 @@
-import type { PlacedSheetBox, SheetBox, SheetLayout } from '../../shared/channels.ts';
+import type { PlacedSheetBox, SheetBox, SheetLayout } from '../../shared/channels/index.ts';
 import { MaxRects } from './MaxRects.ts';
 
 export interface BoxNestOptions {

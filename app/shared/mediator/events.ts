@@ -2,7 +2,7 @@
  * What travels with each bus event. Both buses, the application's and the window's, take their types from here:
  * an event without a row can be neither raised nor answered, and a wrong payload does not compile.
  */
-import type { NestingSheetRow } from '../channels.ts';
+import type { NestingSheetRow } from '../channels/index.ts';
 import type { EngineMessage, EnginePayload, WhiteUnder } from '../engineCommands.ts';
 import type { GridPlacementAnswer, GridPlacementOrder, NfpPair, NoFit, NoFitAnswer } from '../geometry/nofit.ts';
 import type { JobsProgress } from '../intake/jobsProgress.ts';
@@ -18,7 +18,10 @@ import type { EventKey, NamesByKey } from './eventNames.ts';
 export { EVENTS, type EventKey } from './eventNames.ts';
 
 /** Events that are told: name and payload, `undefined` for none. */
-export interface Notifications {
+export interface Notifications extends ApplicationEvents, WindowEvents {}
+
+/** Everybody hears these: what the application raises reaches its windows too. */
+export interface ApplicationEvents {
   // Settings
   NestSettingsChanged: undefined;
   SwitchNestingConfig: { productType?: string } | undefined;
@@ -84,26 +87,17 @@ export interface Notifications {
   AdminNavigate: { url: string };
   AdminLogout: { ts: number };
 
+  // Web service
+  /** A message for the web service; it waits while the link is down. */
+  SocketClientToServer: { type: string; [field: string]: unknown };
+
   // Customer intake
   IntakeJobStatus: JobsProgress;
-
-  // The window: these stay inside it
-  LanguageChanged: { lang: string };
-  MenuChangedToCustomerIntake: undefined;
-  MenuChangedToImpose: undefined;
-  MenuChangedToKeyring: undefined;
-  MenuChangedToSticker: undefined;
-  MenuChangedToPreprocess: undefined;
-  MenuChangedToAdmin: undefined;
-  HotfolderSettingsSaved: { key: SettingsKey } | undefined;
-  ThumbnailClicked: { pdfPath: string; originalName: string };
-  StartSheetNesting: undefined;
-  SheetNestingComplete: SheetNestingResult;
-  StickerImagePreview: { imagePath: string; originalName: string; label?: string };
 
   // Illustrator
   IllustratorConnect: Record<string, never> | undefined;
   IllustratorStatusChanged: { connected: boolean };
+  IllustratorOpenFile: { filePath: string };
   IllustratorOpenSheetFile: { filePath: string; whiteUnderOption: WhiteUnder };
 
   // Updates
@@ -119,6 +113,22 @@ export interface Notifications {
   // Sheet database
   InsertSheetJob: { payload: NewSheetJob };
   UpdateSheetJobDims: { job_id: string; width_mm: number; height_mm: number; page_count?: number };
+}
+
+/** These stay inside the window. */
+export interface WindowEvents {
+  LanguageChanged: { lang: string };
+  MenuChangedToCustomerIntake: undefined;
+  MenuChangedToImpose: undefined;
+  MenuChangedToKeyring: undefined;
+  MenuChangedToSticker: undefined;
+  MenuChangedToPreprocess: undefined;
+  MenuChangedToAdmin: undefined;
+  HotfolderSettingsSaved: { key: SettingsKey } | undefined;
+  ThumbnailClicked: { pdfPath: string; originalName: string };
+  StartSheetNesting: undefined;
+  SheetNestingComplete: SheetNestingResult;
+  StickerImagePreview: { imagePath: string; originalName: string; label?: string };
 }
 
 /** Events that are asked: the first observer answers. */
@@ -321,6 +331,7 @@ export interface NewSheetJob {
 // ---- Types of the bus -------------------------------------------------------------------------
 
 export type NotificationName = keyof Notifications;
+export type ApplicationEvent = keyof ApplicationEvents;
 export type RequestName = keyof Requests;
 
 /** An event goes by its name or by its dotted key. */

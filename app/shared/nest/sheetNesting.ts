@@ -1,4 +1,4 @@
-import type { PlacedSheetBox, SheetBox, SheetLayout } from '../channels.ts';
+import type { PlacedSheetBox, SheetBox, SheetLayout } from '../channels/index.ts';
 
 /** One copy of a sheet PDF that waits to be placed. */
 export interface SheetCopy extends SheetBox {

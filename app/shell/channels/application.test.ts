@@ -1,12 +1,13 @@
 import { expect, it, vi } from 'vitest';
 import { SettingsService } from '../../service/settings/SettingsService.ts';
 import { createMemoryShell } from '../memoryShell.ts';
-import { registerApplicationChannels } from './application.ts';
-import { registerSettingsChannels } from './settings.ts';
+import { applicationAnswers, hearMainWindow } from './application.ts';
+import { settingsAnswers } from './settings.ts';
 
 const { ask, host, services, shell, window } = await createMemoryShell();
-registerApplicationChannels(shell);
-registerSettingsChannels(shell);
+shell.desk.answer(applicationAnswers(shell));
+hearMainWindow(shell);
+shell.desk.answer(settingsAnswers(shell));
 
 it('answers early requests for settings as soon as the service is there, and gives up after 30 s', async () => {
   vi.useFakeTimers();

@@ -5,10 +5,10 @@ import { runtime } from '../../service/base/runtime.ts';
 import { DBService } from '../../service/database/DBService.ts';
 import { SheetDBService } from '../../service/database/SheetDBService.ts';
 import { createMemoryShell } from '../memoryShell.ts';
-import { registerDatabaseChannels } from './databases.ts';
+import { databaseAnswers } from './databases.ts';
 
 const { ask, services, shell } = await createMemoryShell();
-registerDatabaseChannels(shell);
+shell.desk.answer(databaseAnswers(shell));
 const context = { serviceMediator: shell.bus, logger: { ...console, log() {}, info() {} } };
 
 it('answers its failure form before the databases are there', async () => {

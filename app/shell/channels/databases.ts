@@ -1,49 +1,48 @@
 import { dirname, normalize } from 'node:path';
-import type { NestingSheetRecord, NestingSheetRow } from '../../shared/channels.ts';
+import type { DatabaseChannels } from '../../shared/channels/databases.ts';
+import type { NestingSheetRecord, NestingSheetRow } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
+import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { exists, isFolder } from '../fileChecks.ts';
 import { orFailure, present } from '../outcome.ts';
 
 /** The job database and the sheet database. */
-export function registerDatabaseChannels({ desk, services }: ShellContext): void {
+export function databaseAnswers({ services }: ShellContext): Answers<DatabaseChannels> {
   const jobs = () => present(services.get('db'), 'The job database');
-
-  desk.answer('jobs:add', (job) => jobs().addJob(job));
-  desk.answer('jobs:pickQueued', () => jobs().pickQueued());
-  desk.answer('db:saveNestingSheetInfo', (info) =>
-    orFailure(() => {
-      jobs().respondToSaveNestingSheetInfo(info);
-      return { ok: true };
-    }),
-  );
-  desk.answer('db:getR2DownloadByFileName', ({ fileName }) => {
-    try {
-      return jobs().respondToGetR2DownloadByFileName({ file_name: fileName });
-    } catch {
-      return null; // The order's facts only decorate a list.
-    }
-  });
-  desk.answer('db:getNestingSheetInfo', async (range) =>
-    withFileChecks(jobs().respondToGetNestingSheetInfoByDate(range)),
-  );
-
   const sheets = () => present(services.get('sheetdb'), 'The sheet database');
 
-  desk.answer('sheetdb:getQueuedJobs', () => {
-    try {
-      return sheets().getQueuedJobs();
-    } catch (error) {
-      console.error(`[Shell] The sheet list could not be read: ${messageOf(error)}`);
-      return [];
-    }
-  });
-  desk.answer('sheetdb:deleteJobs', (jobIds) => orFailure(() => sheets().deleteJobs(jobIds)));
-  desk.answer('sheetdb:completeJobs', (jobIds) => orFailure(() => sheets().completeJobs(jobIds)));
-  desk.answer('sheetdb:updateQuantity', (jobId, quantity) => orFailure(() => sheets().updateQuantity(jobId, quantity)));
-  desk.answer('sheetdb:updateDims', (jobId, widthMm, heightMm, pageCount) =>
-    orFailure(() => sheets().updateDims(jobId, widthMm, heightMm, pageCount || 1)),
-  );
+  return {
+    'jobs:add': (job) => jobs().addJob(job),
+    'jobs:pickQueued': () => jobs().pickQueued(),
+    'db:saveNestingSheetInfo': (info) =>
+      orFailure(() => {
+        jobs().respondToSaveNestingSheetInfo(info);
+        return { ok: true };
+      }),
+    'db:getR2DownloadByFileName': ({ fileName }) => {
+      try {
+        return jobs().respondToGetR2DownloadByFileName({ file_name: fileName });
+      } catch {
+        return null; // The order's facts only decorate a list.
+      }
+    },
+    'db:getNestingSheetInfo': async (range) => withFileChecks(jobs().respondToGetNestingSheetInfoByDate(range)),
+
+    'sheetdb:getQueuedJobs': () => {
+      try {
+        return sheets().getQueuedJobs();
+      } catch (error) {
+        console.error(`[Shell] The sheet list could not be read: ${messageOf(error)}`);
+        return [];
+      }
+    },
+    'sheetdb:deleteJobs': (jobIds) => orFailure(() => sheets().deleteJobs(jobIds)),
+    'sheetdb:completeJobs': (jobIds) => orFailure(() => sheets().completeJobs(jobIds)),
+    'sheetdb:updateQuantity': (jobId, quantity) => orFailure(() => sheets().updateQuantity(jobId, quantity)),
+    'sheetdb:updateDims': (jobId, widthMm, heightMm, pageCount) =>
+      orFailure(() => sheets().updateDims(jobId, widthMm, heightMm, pageCount || 1)),
+  };
 }
 
 /** The newest row of each output that still has its folder, with what is there of its files. */

@@ -5,7 +5,7 @@ import { runtime } from '../../service/base/runtime.ts';
 import type { EngineMessage } from '../../shared/engineCommands.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import type { EngineBridge } from '../services.ts';
-import { registerEngineChannels } from './engine.ts';
+import { engineAnswers } from './engine.ts';
 
 /** What the next engine run says, and how it ends. */
 let messages: EngineMessage[] = [];
@@ -29,7 +29,7 @@ const engine: EngineBridge = {
   },
 };
 const { ask, shell, window } = await createMemoryShell(engine);
-registerEngineChannels(shell);
+shell.desk.answer(engineAnswers(shell));
 
 let order: { pdfPath: string; outputPath: string };
 beforeEach(() => {

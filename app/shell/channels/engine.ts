@@ -1,8 +1,10 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { replaceFile } from '../../service/base/files.ts';
+import type { EngineChannels } from '../../shared/channels/engine.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import type { JobTicket } from '../../shared/jobs.ts';
+import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { firstEngineMessage } from '../engineRun.ts';
 import { exists } from '../fileChecks.ts';
@@ -11,48 +13,49 @@ import { orFailure, present } from '../outcome.ts';
 const PAGE_RUN_LIMIT_MS = 180_000;
 
 /** Work of the engine program and of the no-fit module that a page asks for itself. */
-export function registerEngineChannels({ desk, engine, services }: ShellContext): void {
-  desk.answer('pdf:preview', ({ pdfPath, outputPath, width }) =>
-    orFailure(async () => {
-      const ticketPath = join(dirname(pdfPath), 'ticket.json');
-      const known = await knownPreview(ticketPath, outputPath);
-      if (known) return { ok: true, outputPath, ...known };
+export function engineAnswers({ engine, services, stage }: ShellContext): Answers<EngineChannels> {
+  return {
+    'pdf:preview': ({ pdfPath, outputPath, width }) =>
+      orFailure(async () => {
+        const ticketPath = join(dirname(pdfPath), 'ticket.json');
+        const known = await knownPreview(ticketPath, outputPath);
+        if (known) return { ok: true, outputPath, ...known };
 
-      await mkdir(dirname(outputPath), { recursive: true });
-      const payload = { type: 'pdf_thumb' as const, pdf_path: pdfPath, output_path: outputPath, width: width || 800 };
-      const message = await firstEngineMessage(engine, payload, 'PdfPreview');
-      if (!message.ok) return { ok: false, error: message.error || 'pdf_thumb failed' };
+        await mkdir(dirname(outputPath), { recursive: true });
+        const payload = { type: 'pdf_thumb' as const, pdf_path: pdfPath, output_path: outputPath, width: width || 800 };
+        const message = await firstEngineMessage(engine, payload, 'PdfPreview');
+        if (!message.ok) return { ok: false, error: message.error || 'pdf_thumb failed' };
 
-      const size = { widthMm: millimetres(message['page_width_pt']), heightMm: millimetres(message['page_height_pt']) };
-      // The size only spares the next preview a run; a job without a ticket goes without.
-      await amendTicket(ticketPath, { pdf_size: size }).catch(() => {});
-      return { ok: true, outputPath, ...size };
-    }),
-  );
+        const size = {
+          widthMm: millimetres(message['page_width_pt']),
+          heightMm: millimetres(message['page_height_pt']),
+        };
+        // The size only spares the next preview a run; a job without a ticket goes without.
+        await amendTicket(ticketPath, { pdf_size: size }).catch(() => {});
+        return { ok: true, outputPath, ...size };
+      }),
 
-  desk.answer('sticker:resizeDieCut', () => ({ ok: false, error: 'Die-cut resizing is not available yet' }));
+    'sticker:resizeDieCut': () => ({ ok: false, error: 'Die-cut resizing is not available yet' }),
 
-  desk.answer('nfp:calculate', (request) =>
-    present(services.get('nfp'), 'The no-fit service').respondToCalculateNFP(request),
-  );
-  desk.answer('nfp:batch', (request) =>
-    present(services.get('nfp'), 'The no-fit service').respondToBatchCalculateNFP(request),
-  );
+    'nfp:calculate': (request) => present(services.get('nfp'), 'The no-fit service').respondToCalculateNFP(request),
+    'nfp:batch': (request) => present(services.get('nfp'), 'The no-fit service').respondToBatchCalculateNFP(request),
 
-  desk.handle('nest:pdfToSvg', { from: 'mainWindow' }, async ({ page }, { jsonString }) => {
-    const lines: string[] = [];
-    const code = await engine.spawnPython({
-      payload: typeof jsonString === 'string' ? JSON.parse(jsonString) : (jsonString as EnginePayload),
-      timeout: PAGE_RUN_LIMIT_MS,
-      label: 'PdfToSvg',
-      onStdout: (line) => {
-        lines.push(line);
-        page.send('nest:pdfToSvg:stdout', line);
-      },
-      onStderr: (line) => page.send('nest:pdfToSvg:stderr', line),
-    }).promise;
-    return { code, stdout: lines.join('\n') };
-  });
+    'nest:pdfToSvg': async ({ jsonString }) => {
+      const page = stage.mainWindow?.page;
+      const lines: string[] = [];
+      const code = await engine.spawnPython({
+        payload: typeof jsonString === 'string' ? JSON.parse(jsonString) : (jsonString as EnginePayload),
+        timeout: PAGE_RUN_LIMIT_MS,
+        label: 'PdfToSvg',
+        onStdout: (line) => {
+          lines.push(line);
+          page?.send('nest:pdfToSvg:stdout', line);
+        },
+        onStderr: (line) => page?.send('nest:pdfToSvg:stderr', line),
+      }).promise;
+      return { code, stdout: lines.join('\n') };
+    },
+  };
 }
 
 /** The size of a preview that was made before and is still there. */

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
 import { runtime } from '../../service/base/runtime.ts';
 import { createMemoryShell } from '../memoryShell.ts';
-import { registerFileChannels, suggestedName } from './files.ts';
+import { fileAnswers, suggestedName } from './files.ts';
 
 const memory = await createMemoryShell();
 const { ask, host } = memory;
-registerFileChannels(memory.shell);
+memory.shell.desk.answer(fileAnswers(memory.shell));
 
 let folder: string;
 beforeEach(() => {

@@ -1,77 +1,80 @@
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { replaceFile } from '../../service/base/files.ts';
-import type { DirectoryEntry } from '../../shared/channels.ts';
+import type { FileChannels } from '../../shared/channels/files.ts';
+import type { DirectoryEntry } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { pathOf } from '../../shared/pathArgument.ts';
+import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { copyOver } from '../deliverFile.ts';
 import { exists } from '../fileChecks.ts';
 
 /** The window's access to files, folders and file dialogs. */
-export function registerFileChannels({ desk, host, runtime, translation }: ShellContext): void {
-  desk.answer('fs:readDirectory', (folder) => explained('Failed to read directory', entriesOf(folder)));
-  desk.answer('fs:readDir', (folder) => explained('Failed to read directory', readdir(folder)));
-  desk.answer('fs:readFile', async (file, encoding) => {
-    const path = pathOf(file);
-    const wanted = typeof file === 'object' ? file?.encoding : encoding;
-    if (!wanted && !path) return undefined;
-    return readFile(path, (wanted || 'utf8') as BufferEncoding);
-  });
-  desk.answer('fs:readFileBinary', (file) => readFile(pathOf(file), 'latin1'));
-  desk.answer('fs:readFileBase64', (file) => readFile(pathOf(file), 'base64'));
-  desk.answer('fs:fileExists', (file) => exists(pathOf(file)));
-  desk.answer('fs:fileStat', async (file) => {
-    const { size, mtimeMs } = await stat(pathOf(file));
-    return { size, mtimeMs };
-  });
+export function fileAnswers({ host, runtime, translation }: ShellContext): Answers<FileChannels> {
+  return {
+    'fs:readDirectory': (folder) => explained('Failed to read directory', entriesOf(folder)),
+    'fs:readDir': (folder) => explained('Failed to read directory', readdir(folder)),
+    'fs:readFile': async (file, encoding) => {
+      const path = pathOf(file);
+      const wanted = typeof file === 'object' ? file?.encoding : encoding;
+      if (!wanted && !path) return undefined;
+      return readFile(path, (wanted || 'utf8') as BufferEncoding);
+    },
+    'fs:readFileBinary': (file) => readFile(pathOf(file), 'latin1'),
+    'fs:readFileBase64': (file) => readFile(pathOf(file), 'base64'),
+    'fs:fileExists': (file) => exists(pathOf(file)),
+    'fs:fileStat': async (file) => {
+      const { size, mtimeMs } = await stat(pathOf(file));
+      return { size, mtimeMs };
+    },
 
-  desk.answer('fs:mkdir', async (folder, options = { recursive: true }) => {
-    await mkdir(folder, options);
-    return true;
-  });
-  desk.answer('fs:writeFile', async (path, text) => {
-    await explained('Failed to write file', replaceFile(path, text));
-    return { success: true, path };
-  });
-  desk.answer('fs:saveFileBase64', async (path, data) => {
-    if (!path) throw new Error('filePath required');
-    await mkdir(dirname(path), { recursive: true });
-    const isDataAddress = typeof data === 'string' && data.startsWith('data:');
-    const base64 = isDataAddress ? (data.split(',', 2)[1] ?? '') : data;
-    await replaceFile(path, Buffer.from(base64, 'base64'));
-    return true;
-  });
-  desk.answer('fs:rmDir', async (folder) => {
-    await rm(folder, { recursive: true, force: true });
-    return true;
-  });
+    'fs:mkdir': async (folder, options = { recursive: true }) => {
+      await mkdir(folder, options);
+      return true;
+    },
+    'fs:writeFile': async (path, text) => {
+      await explained('Failed to write file', replaceFile(path, text));
+      return { success: true, path };
+    },
+    'fs:saveFileBase64': async (path, data) => {
+      if (!path) throw new Error('filePath required');
+      await mkdir(dirname(path), { recursive: true });
+      const isDataAddress = typeof data === 'string' && data.startsWith('data:');
+      const base64 = isDataAddress ? (data.split(',', 2)[1] ?? '') : data;
+      await replaceFile(path, Buffer.from(base64, 'base64'));
+      return true;
+    },
+    'fs:rmDir': async (folder) => {
+      await rm(folder, { recursive: true, force: true });
+      return true;
+    },
 
-  desk.answer('fs:getHomeDirectory', () => host.desktop.homeDir);
-  desk.answer('fs:getUserDataPath', () => runtime.userDataDir);
-  desk.answer('fs:openDialog', () => host.dialogs.openFolder({}));
-  desk.answer('fs:openPdfDialog', () =>
-    host.dialogs.openFiles({ multiple: true, filters: [{ name: 'PDF', extensions: ['pdf'] }] }),
-  );
-  // The system shows its own message when it can't open a file.
-  desk.answer('fs:openFile', async (path) => {
-    await host.desktop.openPath(path);
-  });
-  desk.answer('fs:showInFolder', (path) => host.desktop.showInFolder(path));
+    'fs:getHomeDirectory': () => host.desktop.homeDir,
+    'fs:getUserDataPath': () => runtime.userDataDir,
+    'fs:openDialog': () => host.dialogs.openFolder({}),
+    'fs:openPdfDialog': () =>
+      host.dialogs.openFiles({ multiple: true, filters: [{ name: 'PDF', extensions: ['pdf'] }] }),
+    // The system shows its own message when it can't open a file.
+    'fs:openFile': async (path) => {
+      await host.desktop.openPath(path);
+    },
+    'fs:showInFolder': (path) => host.desktop.showInFolder(path),
 
-  desk.answer('fs:downloadFile', async (source, name, kind) => {
-    const savedPath = await host.dialogs.saveFile({
-      defaultPath: join(host.desktop.downloadsDir, suggestedName(name || basename(source), kind)),
-      filters: [
-        kind === 'pdf'
-          ? { name: translation.t('main.dialog.pdfFilter'), extensions: ['pdf'] }
-          : { name: translation.t('main.dialog.imageFilter'), extensions: ['png', 'jpg', 'jpeg', 'bmp', 'tiff'] },
-      ],
-    });
-    if (!savedPath) return { ok: false };
-    await copyOver(source, savedPath);
-    return { ok: true, savedPath };
-  });
+    'fs:downloadFile': async (source, name, kind) => {
+      const savedPath = await host.dialogs.saveFile({
+        defaultPath: join(host.desktop.downloadsDir, suggestedName(name || basename(source), kind)),
+        filters: [
+          kind === 'pdf'
+            ? { name: translation.t('main.dialog.pdfFilter'), extensions: ['pdf'] }
+            : { name: translation.t('main.dialog.imageFilter'), extensions: ['png', 'jpg', 'jpeg', 'bmp', 'tiff'] },
+        ],
+      });
+      if (!savedPath) return { ok: false };
+      await copyOver(source, savedPath);
+      return { ok: true, savedPath };
+    },
+  };
 }
 
 async function entriesOf(folder: string): Promise<DirectoryEntry[]> {

@@ -6,12 +6,12 @@ import { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
 import { SettingsService } from '../../service/settings/SettingsService.ts';
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import { createMemoryShell } from '../memoryShell.ts';
-import { registerHotFolderChannels } from './hotFolders.ts';
-import { registerSettingsChannels } from './settings.ts';
+import { hotFolderAnswers } from './hotFolders.ts';
+import { settingsAnswers } from './settings.ts';
 
 const { ask, services, shell, window } = await createMemoryShell();
-registerHotFolderChannels(shell);
-registerSettingsChannels(shell);
+shell.desk.answer(hotFolderAnswers(shell));
+shell.desk.answer(settingsAnswers(shell));
 const desk = mkdtempSync(join(runtime().userDataDir, 'desk-'));
 
 function onTheDesk(name: string, content = name): string {

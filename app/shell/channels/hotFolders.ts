@@ -2,8 +2,10 @@ import { randomInt } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { basename, parse } from 'node:path';
 import type { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
-import type { DroppedFile, HotFolderProduct, WatcherOutcome } from '../../shared/channels.ts';
+import type { HotFolderChannels } from '../../shared/channels/hotFolders.ts';
+import type { DroppedFile, HotFolderProduct, WatcherOutcome } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
+import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { copyBeside } from '../deliverFile.ts';
 import { present } from '../outcome.ts';
@@ -18,8 +20,8 @@ const PDF = /\.pdf$/i;
 const IMAGE = /\.(jpe?g|png|webp|tiff?|bmp)$/i;
 
 /** Starting and stopping the watchers, and files dropped onto the window. */
-export function registerHotFolderChannels(shell: ShellContext): void {
-  const { desk, services, stage } = shell;
+export function hotFolderAnswers(shell: ShellContext): Answers<HotFolderChannels> {
+  const { services, stage } = shell;
 
   const answering = async (
     work: (hotFolders: HotFolderService) => Promise<WatcherOutcome>,
@@ -31,26 +33,25 @@ export function registerHotFolderChannels(shell: ShellContext): void {
     }
   };
 
-  desk.answer('hotfolder:start', ({ hotFolderPath }) =>
-    answering((folders) => folders.startHotFolderWatcher(stage.mainWindow, hotFolderPath)),
-  );
-  desk.answer('hotfolder:startSticker', ({ hotFolderPath }) =>
-    answering((folders) => folders.startStickerHotFolderWatcher(stage.mainWindow, hotFolderPath)),
-  );
-  desk.answer('hotfolder:startSheet', ({ hotFolderPath }) =>
-    answering((folders) => folders.startSheetHotFolderWatcher(stage.mainWindow, hotFolderPath)),
-  );
-  desk.answer('hotfolder:stop', () => answering((folders) => folders.stopHotFolderWatcher()));
-  desk.answer('hotfolder:stopSticker', () => answering((folders) => folders.stopStickerHotFolderWatcher()));
-  desk.answer('hotfolder:stopSheet', () => answering((folders) => folders.stopSheetHotFolderWatcher()));
+  return {
+    'hotfolder:start': ({ hotFolderPath }) =>
+      answering((folders) => folders.startHotFolderWatcher(stage.mainWindow, hotFolderPath)),
+    'hotfolder:startSticker': ({ hotFolderPath }) =>
+      answering((folders) => folders.startStickerHotFolderWatcher(stage.mainWindow, hotFolderPath)),
+    'hotfolder:startSheet': ({ hotFolderPath }) =>
+      answering((folders) => folders.startSheetHotFolderWatcher(stage.mainWindow, hotFolderPath)),
+    'hotfolder:stop': () => answering((folders) => folders.stopHotFolderWatcher()),
+    'hotfolder:stopSticker': () => answering((folders) => folders.stopStickerHotFolderWatcher()),
+    'hotfolder:stopSheet': () => answering((folders) => folders.stopSheetHotFolderWatcher()),
 
-  desk.answer('hotfolder:dropFiles', async (files, { productType = 'keyring' } = {}) => {
-    try {
-      return await dropFiles(shell, files, productType);
-    } catch (error) {
-      return { success: false, error: messageOf(error) };
-    }
-  });
+    'hotfolder:dropFiles': async (files, { productType = 'keyring' } = {}) => {
+      try {
+        return await dropFiles(shell, files, productType);
+      } catch (error) {
+        return { success: false, error: messageOf(error) };
+      }
+    },
+  };
 }
 
 async function dropFiles({ translation, ...shell }: ShellContext, files: string[], product: HotFolderProduct) {

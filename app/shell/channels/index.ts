@@ -1,23 +1,25 @@
 import type { ShellContext } from '../context.ts';
-import { registerApplicationChannels } from './application.ts';
-import { registerDatabaseChannels } from './databases.ts';
-import { registerDeviceChannels } from './device.ts';
-import { registerEngineChannels } from './engine.ts';
-import { registerFileChannels } from './files.ts';
-import { registerHotFolderChannels } from './hotFolders.ts';
-import { registerProfileChannels } from './profiles.ts';
-import { registerSettingsChannels } from './settings.ts';
-import { registerSheetChannels } from './sheets.ts';
+import { applicationAnswers } from './application.ts';
+import { databaseAnswers } from './databases.ts';
+import { deviceAnswers } from './device.ts';
+import { engineAnswers } from './engine.ts';
+import { fileAnswers } from './files.ts';
+import { hotFolderAnswers } from './hotFolders.ts';
+import { profileAnswers } from './profiles.ts';
+import { settingsAnswers } from './settings.ts';
+import { sheetAnswers } from './sheets.ts';
+
+export { hearMainWindow } from './application.ts';
 
 /** Everything the main window's page may ask of the application itself. */
-export function registerMainWindowChannels(shell: ShellContext): void {
-  registerApplicationChannels(shell);
-  registerFileChannels(shell);
-  registerSettingsChannels(shell);
-  registerProfileChannels(shell);
-  registerDatabaseChannels(shell);
-  registerSheetChannels(shell);
-  registerHotFolderChannels(shell);
-  registerEngineChannels(shell);
-  registerDeviceChannels(shell);
-}
+export const mainWindowAnswers = (shell: ShellContext) => ({
+  ...applicationAnswers(shell),
+  ...fileAnswers(shell),
+  ...settingsAnswers(shell),
+  ...profileAnswers(shell),
+  ...databaseAnswers(shell),
+  ...sheetAnswers(shell),
+  ...hotFolderAnswers(shell),
+  ...engineAnswers(shell),
+  ...deviceAnswers(shell),
+});

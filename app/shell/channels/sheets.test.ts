@@ -5,7 +5,7 @@ import { runtime } from '../../service/base/runtime.ts';
 import type { EngineMessage } from '../../shared/engineCommands.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import type { EngineBridge } from '../services.ts';
-import { registerSheetChannels } from './sheets.ts';
+import { sheetAnswers } from './sheets.ts';
 
 /** The engine writes the sheet after a moment, or answers what the test says. */
 let answer: EngineMessage = { ok: true };
@@ -23,7 +23,7 @@ const engine: EngineBridge = {
   }),
 };
 const { ask, shell, services } = await createMemoryShell(engine);
-registerSheetChannels(shell);
+shell.desk.answer(sheetAnswers(shell));
 
 const order = { items: [{}, {}], sheetW: 320, sheetH: 450 };
 

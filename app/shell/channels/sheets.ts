@@ -2,28 +2,32 @@ import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';
 import { stickerProductionOptions } from '../../service/sticker/stickerProduction.ts';
-import type { SheetPdfOrder } from '../../shared/channels.ts';
+import type { SheetPdfOrder } from '../../shared/channels/index.ts';
+import type { SheetChannels } from '../../shared/channels/sheets.ts';
 import type { EnginePayload, StickerProductionPdf } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
+import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { reserveFile } from '../deliverFile.ts';
 import { firstEngineMessage } from '../engineRun.ts';
 import { orFailure } from '../outcome.ts';
 
 /** Packing boxes on sheets and writing a packed sheet as a PDF. */
-export function registerSheetChannels(shell: ShellContext): void {
-  shell.desk.answer('sheet:nestBoxes', ({ boxes, sheetW, sheetH, options }) => {
-    try {
-      return nestBoxes(boxes, sheetW, sheetH, options);
-    } catch (error) {
-      console.error(`[Shell] The boxes could not be placed: ${messageOf(error)}`);
-      const count = boxes.length;
-      const stats = { totalBoxes: count, placedCount: 0, unplacedCount: count, pageCount: 0, fillRates: [] };
-      return { pages: [], unplaced: boxes, stats };
-    }
-  });
+export function sheetAnswers(shell: ShellContext): Answers<SheetChannels> {
+  return {
+    'sheet:nestBoxes': ({ boxes, sheetW, sheetH, options }) => {
+      try {
+        return nestBoxes(boxes, sheetW, sheetH, options);
+      } catch (error) {
+        console.error(`[Shell] The boxes could not be placed: ${messageOf(error)}`);
+        const count = boxes.length;
+        const stats = { totalBoxes: count, placedCount: 0, unplacedCount: count, pageCount: 0, fillRates: [] };
+        return { pages: [], unplaced: boxes, stats };
+      }
+    },
 
-  shell.desk.answer('sheet:createNestPdf', (order) => orFailure(() => createSheetPdf(shell, order)));
+    'sheet:createNestPdf': (order) => orFailure(() => createSheetPdf(shell, order)),
+  };
 }
 
 async function createSheetPdf(shell: ShellContext, order: SheetPdfOrder) {

@@ -1,4 +1,6 @@
+import type { DirectIntakeChannels } from '../../shared/channels/index.ts';
 import { type DirectAddResult, directIntakeBlock, isDirectId } from '../../shared/intake/directIntake.ts';
+import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import type { LoginSession } from '../login/LoginSession.ts';
 import { DirectConfirmation } from './DirectConfirmation.ts';
@@ -17,25 +19,41 @@ export class DirectIntake {
     private readonly announce: (id: string) => void,
   ) {}
 
-  registerChannels(): void {
-    const { desk } = this.shell;
-    const window = <T>(refusal: T) => ({ from: 'mainWindow', refusal: () => refusal }) as const;
+  answers(): Answers<DirectIntakeChannels> {
     const refused: DirectAddResult = { ...NOTHING_TAKEN, error: 'sender' };
-
-    desk.handle('intake:direct:gate', window({ blocked: 'sender' as const }), () => ({ blocked: this.block() }));
-    desk.handle('intake:direct:add', window(refused), (_, paths) => this.add(paths));
-    desk.handle('intake:direct:pick', window(refused), () => this.pick());
-    desk.handle('intake:direct:confirm', window(refused), (_, token, yes) => this.confirm(token, yes));
-    desk.handle('intake:direct:list', window([]), () =>
-      askIntake(this.shell, [], (intake) => intake.listDirectIntakes()),
-    );
-    desk.handle('intake:direct:detail', window(null), (_, id) =>
-      isDirectId(id) ? askIntake(this.shell, null, (intake) => intake.getDirectIntakeDetail(id)) : null,
-    );
-    desk.handle('intake:direct:openFolder', window({ ok: false as const }), async (_, id) => {
-      if (!isDirectId(id)) return { ok: false };
-      return openFolder(this.shell, await askIntake(this.shell, null, (intake) => intake.directIntakeFolder(id)));
-    });
+    return {
+      'intake:direct:gate': {
+        from: 'mainWindow',
+        refusal: { blocked: 'sender' },
+        answer: () => ({ blocked: this.block() }),
+      },
+      'intake:direct:add': { from: 'mainWindow', refusal: refused, answer: (paths) => this.add(paths) },
+      'intake:direct:pick': { from: 'mainWindow', refusal: refused, answer: () => this.pick() },
+      'intake:direct:confirm': {
+        from: 'mainWindow',
+        refusal: refused,
+        answer: (token, yes) => this.confirm(token, yes),
+      },
+      'intake:direct:list': {
+        from: 'mainWindow',
+        refusal: [],
+        answer: () => askIntake(this.shell, [], (intake) => intake.listDirectIntakes()),
+      },
+      'intake:direct:detail': {
+        from: 'mainWindow',
+        refusal: null,
+        answer: (id) =>
+          isDirectId(id) ? askIntake(this.shell, null, (intake) => intake.getDirectIntakeDetail(id)) : null,
+      },
+      'intake:direct:openFolder': {
+        from: 'mainWindow',
+        refusal: { ok: false },
+        answer: async (id) => {
+          if (!isDirectId(id)) return { ok: false };
+          return openFolder(this.shell, await askIntake(this.shell, null, (intake) => intake.directIntakeFolder(id)));
+        },
+      },
+    };
   }
 
   private block() {

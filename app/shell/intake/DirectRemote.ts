@@ -1,6 +1,7 @@
-import type { DirectDeleteAnswer, PushChannels } from '../../shared/channels.ts';
+import type { DirectDeleteAnswer, DirectRemoteChannels, PushChannels } from '../../shared/channels/index.ts';
 import { directIdFromKey, isDirectId } from '../../shared/intake/directIntake.ts';
 import { directListForRemote } from '../../shared/intake/remoteRows.ts';
+import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import type { ManagerPageFollower } from '../views/ManagerView.ts';
 import { askIntake, openFolder } from './intakeRequests.ts';
@@ -22,24 +23,46 @@ export class DirectRemote implements ManagerPageFollower {
 
   constructor(private readonly shell: ShellContext) {}
 
-  registerChannels(): void {
+  hearManagerPage(): void {
     const { desk } = this.shell;
-    const page = <T>(refusal: T) => ({ from: 'managerView', refusal: () => refusal }) as const;
-
-    desk.handle('qk:direct:list', page([]), () =>
-      askIntake(this.shell, [], async (intake) => directListForRemote(await intake.listDirectIntakes())),
-    );
-    desk.handle('qk:direct:open-folder', page({ ok: false as const }), async (_, id) => {
-      if (!isDirectId(id)) return { ok: false };
-      return openFolder(this.shell, await askIntake(this.shell, null, (intake) => intake.directIntakeFolder(id)));
-    });
-    desk.handle('qk:direct:open-result', page({ ok: false }), (_, id) => ({ ok: this.openResult(id) }));
-    desk.handle('qk:direct:delete', page(refusedDelete('sender')), (_, keys) => this.delete(keys));
     desk.on('qk:direct:announce', 'managerView', () => this.settle(true));
     desk.on('qk:direct:withdraw', 'managerView', () => this.settle(false));
-    desk.handle('intake:direct:tab', { from: 'mainWindow', refusal: () => ({ on: false }) }, () => ({
-      on: this.#tabOn,
-    }));
+  }
+
+  answers(): Answers<DirectRemoteChannels> {
+    return {
+      'qk:direct:list': {
+        from: 'managerView',
+        refusal: [],
+        answer: () =>
+          askIntake(this.shell, [], async (intake) => directListForRemote(await intake.listDirectIntakes())),
+      },
+      'qk:direct:open-folder': {
+        from: 'managerView',
+        refusal: { ok: false },
+        answer: async (id) => {
+          if (!isDirectId(id)) return { ok: false };
+          return openFolder(this.shell, await askIntake(this.shell, null, (intake) => intake.directIntakeFolder(id)));
+        },
+      },
+      'qk:direct:open-result': {
+        from: 'managerView',
+        refusal: { ok: false },
+        answer: (id) => ({ ok: this.openResult(id) }),
+      },
+      'qk:direct:delete': {
+        from: 'managerView',
+        refusal: refusedDelete('sender'),
+        answer: (keys) => this.delete(keys),
+      },
+      'intake:direct:tab': {
+        from: 'mainWindow',
+        refusal: { on: false },
+        answer: () => ({
+          on: this.#tabOn,
+        }),
+      },
+    };
   }
 
   /** A new batch: the page may turn to it, so it learns of it at once. */

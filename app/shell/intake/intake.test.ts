@@ -22,6 +22,7 @@ afterEach(() => vi.useRealTimers());
 async function openIntake(intake?: Partial<CustomerIntake>) {
   const memory = await createMemoryShell();
   const views = createViews(memory.shell);
+  memory.shell.desk.answer(views.answers);
   if (intake) memory.services.r2 = intake as CustomerIntake;
   const { host, window } = memory;
   host.channels.message(window.page.sender(), 'qk:manager:open');

@@ -1,7 +1,8 @@
 import { stat } from 'node:fs/promises';
-import type { FolderAnswer, RequestChannels } from '../../shared/channels.ts';
+import type { FolderAnswer, RequestChannels, SubmissionChannels } from '../../shared/channels/index.ts';
 import { intakeRow, reacceptFields, sanitizeIntakeRow } from '../../shared/intake/orderRow.ts';
 import { intakeResultForRemote } from '../../shared/intake/remoteRows.ts';
+import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { askIntake } from './intakeRequests.ts';
 
@@ -9,24 +10,33 @@ const MOST_ROWS = 200;
 const LONGEST_ID = 64;
 
 /** What the manager page may ask about the submissions of customers. */
-export function registerSubmissionChannels(shell: ShellContext): void {
-  const { desk, stage } = shell;
-
-  const refused: FolderAnswer = { ok: false, reason: 'sender' };
-  desk.handle('qk:intake:open-folder', { from: ['managerView', 'mainWindow'], refusal: () => refused }, (_, row) =>
-    openSubmissionFolder(shell, row),
-  );
-  desk.handle('qk:intake:result-summaries', { from: 'managerView', refusal: () => [] }, (_, rows) =>
-    askIntake(shell, [], async (intake) => {
-      const wanted = Array.isArray(rows) ? rows.slice(0, MOST_ROWS).map(sanitizeIntakeRow) : [];
-      return (await intake.getIntakeResultSummaries(wanted)).map(intakeResultForRemote);
-    }),
-  );
-  desk.handle('qk:intake:open-result', { from: 'managerView', refusal: () => ({ ok: false }) }, (_, row) => {
-    const data = { row: sanitizeIntakeRow(row) };
-    stage.mainWindow?.page.send('mediator:event', { event: 'IntakeJobsOpenSubmission', data });
-    return { ok: stage.mainWindow !== null };
-  });
+export function submissionAnswers(shell: ShellContext): Answers<SubmissionChannels> {
+  const { stage } = shell;
+  return {
+    'qk:intake:open-folder': {
+      from: ['managerView', 'mainWindow'],
+      refusal: { ok: false, reason: 'sender' },
+      answer: (row) => openSubmissionFolder(shell, row),
+    },
+    'qk:intake:result-summaries': {
+      from: 'managerView',
+      refusal: [],
+      answer: (rows) =>
+        askIntake(shell, [], async (intake) => {
+          const wanted = Array.isArray(rows) ? rows.slice(0, MOST_ROWS).map(sanitizeIntakeRow) : [];
+          return (await intake.getIntakeResultSummaries(wanted)).map(intakeResultForRemote);
+        }),
+    },
+    'qk:intake:open-result': {
+      from: 'managerView',
+      refusal: { ok: false },
+      answer: (row) => {
+        const data = { row: sanitizeIntakeRow(row) };
+        stage.mainWindow?.page.send('mediator:event', { event: 'IntakeJobsOpenSubmission', data });
+        return { ok: stage.mainWindow !== null };
+      },
+    },
+  };
 }
 
 /** Opens the folder of a submission, or the nearest one above it that is there. */

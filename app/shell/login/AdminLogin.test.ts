@@ -22,6 +22,7 @@ afterEach(() => vi.useRealTimers());
 async function createLogin() {
   const memory = await createMemoryShell();
   const views = createViews(memory.shell);
+  memory.shell.desk.answer(views.answers);
   const identity = { qk_id: QK_ID, hostname: 'press-1', token: 'secret-token' };
   const link = { connected: true, sent: [] as Record<string, unknown>[], confirm: true as boolean | null };
   const socket: ServiceTable['socket'] = {

@@ -1,6 +1,6 @@
 import { authLog, shortId } from '../../service/link/authLog.ts';
 import { isWebAddress } from '../../shared/address.ts';
-import type { LoginFailure, RequestChannels } from '../../shared/channels.ts';
+import type { LoginFailure, RequestChannels } from '../../shared/channels/index.ts';
 import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
 import type { ShellContext } from '../context.ts';
 import type { IdentityRecord, LoginAcknowledgement, LoginCompletion } from '../services.ts';

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { replaceFile } from '../../service/base/files.ts';
 import { authLog } from '../../service/link/authLog.ts';
-import type { UserRecord } from '../../shared/channels.ts';
+import type { UserRecord } from '../../shared/channels/index.ts';
 import { isLoggedInUser } from '../../shared/intake/directIntake.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 

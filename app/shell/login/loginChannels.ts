@@ -1,25 +1,26 @@
 import { shortId } from '../../service/link/authLog.ts';
-import type { RequestChannels } from '../../shared/channels.ts';
+import type { RequestChannels } from '../../shared/channels/index.ts';
+import type { LoginChannels } from '../../shared/channels/login.ts';
 import { messageOf } from '../../shared/errors.ts';
+import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import type { AdminLogin } from './AdminLogin.ts';
 import type { LoginSession } from './LoginSession.ts';
 
 type Answer<C extends keyof RequestChannels> = ReturnType<RequestChannels[C]>;
 
-export function registerLoginChannels(
-  shell: ShellContext,
+export function loginAnswers(
+  { services }: ShellContext,
   login: AdminLogin,
   session: LoginSession,
   clearAdminLogin: () => Promise<void>,
-): void {
-  const { desk, services } = shell;
-  const window = { from: 'mainWindow' } as const;
-
-  desk.handle('qk:auth:loginAdmin', window, () => login.begin());
-  desk.handle('qk:auth:getCached', window, cachedUser);
-  desk.handle('qk:auth:logout', window, logOut);
-  desk.handle('qk:account:getInfo', window, accountInfo);
+): Answers<LoginChannels> {
+  return {
+    'qk:auth:loginAdmin': () => login.begin(),
+    'qk:auth:getCached': cachedUser,
+    'qk:auth:logout': logOut,
+    'qk:account:getInfo': accountInfo,
+  };
 
   function cachedUser(): Answer<'qk:auth:getCached'> {
     const { current } = session;

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { HostPage } from '../../host/index.ts';
 import { isWebAddress, originOf } from '../../shared/address.ts';
-import type { CookieFacts, OneWayChannels } from '../../shared/channels.ts';
+import type { CookieFacts, OneWayChannels } from '../../shared/channels/index.ts';
 import type { SerialQueue } from '../../shared/serial.ts';
 import { webService } from '../../shared/webService.ts';
 import type { ShellContext } from '../context.ts';

@@ -1,5 +1,5 @@
 import type { HostPage } from '../../host/index.ts';
-import type { ManagerInsets } from '../../shared/channels.ts';
+import type { ManagerInsets } from '../../shared/channels/index.ts';
 import type { SerialQueue } from '../../shared/serial.ts';
 import { webService } from '../../shared/webService.ts';
 import type { ShellContext } from '../context.ts';

@@ -4,23 +4,23 @@ import { webService } from '../../shared/webService.ts';
 import type { ShellContext, Views } from '../context.ts';
 import { DirectIntake } from '../intake/DirectIntake.ts';
 import { DirectRemote } from '../intake/DirectRemote.ts';
-import { registerIntakeChannels } from '../intake/intakeChannels.ts';
+import { intakeAnswers } from '../intake/intakeChannels.ts';
 import { JobsTaskbar } from '../intake/JobsTaskbar.ts';
 import { KeyThrottle } from '../intake/KeyThrottle.ts';
-import { registerSubmissionChannels } from '../intake/submissionChannels.ts';
+import { submissionAnswers } from '../intake/submissionChannels.ts';
 import { AdminLogin } from '../login/AdminLogin.ts';
 import { LoginSession } from '../login/LoginSession.ts';
-import { registerLoginChannels } from '../login/loginChannels.ts';
+import { loginAnswers } from '../login/loginChannels.ts';
 import { AdminCookies } from './AdminCookies.ts';
 import { AdminView } from './AdminView.ts';
 import { prepareAdminPartition } from './adminPartition.ts';
 import { LoginWindow } from './LoginWindow.ts';
 import { ManagerView } from './ManagerView.ts';
 import { openMainWindow } from './mainWindow.ts';
-import { registerViewChannels } from './viewChannels.ts';
+import { adminAnswers, hearViewMessages } from './viewChannels.ts';
 
 /** The main window, the pages of the web service inside it, the login, and what all of these may ask. */
-export function createViews(shell: ShellContext): Views {
+export function createViews(shell: ShellContext) {
   const { host, runtime, stage, bus } = shell;
   const inUserData = (name: string) => join(runtime.userDataDir, name);
 
@@ -43,14 +43,18 @@ export function createViews(shell: ShellContext): Views {
   const adminView = new AdminView(shell, cookies, steps);
   const managerView = new ManagerView(shell, directRemote, () => login.handoff, steps);
 
-  registerViewChannels(shell, managerView, adminView);
-  registerLoginChannels(shell, login, session, () => cookies.clear());
-  registerSubmissionChannels(shell);
-  registerIntakeChannels(shell);
-  directIntake.registerChannels();
-  directRemote.registerChannels();
+  hearViewMessages(shell, managerView, adminView);
+  directRemote.hearManagerPage();
 
   return {
+    answers: {
+      ...adminAnswers(adminView),
+      ...loginAnswers(shell, login, session, () => cookies.clear()),
+      ...submissionAnswers(shell),
+      ...intakeAnswers(shell),
+      ...directIntake.answers(),
+      ...directRemote.answers(),
+    },
     openMainWindow: () =>
       openMainWindow(shell, () => {
         adminView.layOut();
@@ -67,5 +71,5 @@ export function createViews(shell: ShellContext): Views {
     showIntakeProgress: (progress) => taskbar.show(progress),
     pushIntakeResultChanged: (submitId) => resultChanges.notify(String(submitId ?? '')),
     forwardDirectChanged: (id) => directRemote.forwardChanged(id),
-  };
+  } satisfies Views & { answers: object };
 }

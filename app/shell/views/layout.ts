@@ -1,5 +1,5 @@
 import type { Rectangle } from '../../host/index.ts';
-import type { ManagerInsets } from '../../shared/channels.ts';
+import type { ManagerInsets } from '../../shared/channels/index.ts';
 
 /** What of the window's content stays free around an embedded view, in px. */
 export interface Insets {

@@ -1,5 +1,5 @@
-import type { OneWayChannels } from '../../shared/channels.ts';
-import type { Party } from '../ChannelDesk.ts';
+import type { AdminChannels, OneWayChannels } from '../../shared/channels/index.ts';
+import type { Answers, Party } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { attempt } from '../outcome.ts';
 import type { AdminView } from './AdminView.ts';
@@ -8,7 +8,7 @@ import type { ManagerView } from './ManagerView.ts';
 /** Showing and hiding a view harms nobody, so pages of the web service in child windows may ask for it too. */
 const ANY_PAGE: readonly Party[] = ['mainWindow', 'managerView', 'adminView', 'webService'];
 
-export function registerViewChannels({ desk }: ShellContext, manager: ManagerView, admin: AdminView): void {
+export function hearViewMessages({ desk }: ShellContext, manager: ManagerView, admin: AdminView): void {
   const onAnyPage = <C extends keyof OneWayChannels>(channel: C, work: (payload: OneWayChannels[C]) => unknown) =>
     desk.on(channel, ANY_PAGE, (_, payload) => void attempt(channel, () => work(payload)));
 
@@ -23,6 +23,9 @@ export function registerViewChannels({ desk }: ShellContext, manager: ManagerVie
   onAnyPage('qk:admin:close', () => admin.close());
   onAnyPage('qk:admin:toggle', () => admin.toggle());
   desk.on('admin:postMessage', 'adminView', (_, message) => admin.forwardMessage(message));
-  desk.handle('admin:getNonce', { from: 'adminView', refusal: () => null }, () => admin.nonce);
-  desk.handle('admin:getCookies', { from: 'adminView', refusal: () => [] }, () => admin.cookieFacts());
 }
+
+export const adminAnswers = (admin: AdminView): Answers<AdminChannels> => ({
+  'admin:getNonce': { from: 'adminView', refusal: null, answer: () => admin.nonce },
+  'admin:getCookies': { from: 'adminView', refusal: [], answer: () => admin.cookieFacts() },
+});

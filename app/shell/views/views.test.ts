@@ -12,6 +12,7 @@ const SITE = 'https://www.moxtrel.invalid';
 async function createWindow() {
   const memory = await createMemoryShell();
   const views = createViews(memory.shell);
+  memory.shell.desk.answer(views.answers);
   await views.openMainWindow();
   views.observeAdminEvents();
   const window = memory.host.windows().at(-1)!;

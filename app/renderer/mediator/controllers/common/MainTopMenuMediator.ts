@@ -1,4 +1,4 @@
-import type { PushChannels, UserRecord } from '../../../../shared/channels.ts';
+import type { PushChannels, UserRecord } from '../../../../shared/channels/index.ts';
 import { config } from '../../../../shared/mediator/Config.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { t } from '../../../i18nRenderer.ts';

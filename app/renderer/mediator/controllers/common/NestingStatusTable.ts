@@ -1,4 +1,4 @@
-import type { NestingSheetRecord } from '../../../../shared/channels.ts';
+import type { NestingSheetRecord } from '../../../../shared/channels/index.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 

@@ -1,4 +1,4 @@
-import type { PushChannels, WatcherArea } from '../../../../shared/channels.ts';
+import type { PushChannels, WatcherArea } from '../../../../shared/channels/index.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import type { Trouble, TroubleKind, TroubleSpot } from '../../../../shared/troubles.ts';
 import { t } from '../../../i18nRenderer.ts';

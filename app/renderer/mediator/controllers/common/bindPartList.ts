@@ -1,4 +1,4 @@
-import type { HotFolderProduct } from '../../../../shared/channels.ts';
+import type { HotFolderProduct } from '../../../../shared/channels/index.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { element } from '../../../widgets/element.ts';
 import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';

@@ -1,5 +1,4 @@
 import { localFileAddress } from '../../../../shared/address.ts';
-import type { PushChannels } from '../../../../shared/channels.ts';
 import { messageOf } from '../../../../shared/errors.ts';
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
@@ -53,9 +52,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
   constructor(options: ScreenOptions) {
     super(options);
     window.qk.onSheetDimsUpdated((size) => this.#takeSize(size as MeasuredJob));
-    window.qk.onSheetExtractDimsRequest(({ job_id, pdf_path }: PushChannels['sheet:extractDimsRequest']) =>
-      this.#measure(job_id, pdf_path),
-    );
+    window.qk.onSheetExtractDimsRequest(({ job_id, pdf_path }) => this.#measure(job_id, pdf_path));
   }
 
   /** Draws the page into the part list's place; its list is empty until the jobs arrive. */

@@ -1,0 +1,58 @@
+import type { RegisterMark, SheetItem, WhiteUnder } from '../engineCommands.ts';
+import type { Outcome } from './outcome.ts';
+
+/** A rectangle to place on a sheet, in mm; further fields travel with it. */
+export interface SheetBox {
+  id: string;
+  w: number;
+  h: number;
+  [field: string]: unknown;
+}
+
+export interface PlacedSheetBox extends SheetBox {
+  x: number;
+  y: number;
+  rotated?: boolean;
+}
+
+export interface SheetLayout {
+  pages: PlacedSheetBox[][];
+  unplaced: SheetBox[];
+  stats: {
+    totalBoxes: number;
+    placedCount: number;
+    unplacedCount: number;
+    pageCount: number;
+    /** Used area of each sheet in per cent. */
+    fillRates: number[];
+  };
+}
+
+/** One sheet to write as a PDF. */
+export interface SheetPdfOrder {
+  items: SheetItem[];
+  outputDir: string;
+  /** Without a name the next free number of the folder is taken. */
+  outputFileName?: string;
+  sheetW: number;
+  sheetH: number;
+  registerMark?: RegisterMark | null;
+  whiteUnder?: WhiteUnder | null;
+  /** Product whose output profile goes into the PDF. */
+  outputProfile?: string;
+}
+
+export interface SheetChannels {
+  'sheet:nestBoxes': (order: {
+    boxes: SheetBox[];
+    sheetW: number;
+    sheetH: number;
+    options?: { padding?: number; margin?: number; rotate?: boolean; sort?: boolean };
+  }) => SheetLayout;
+  'sheet:createNestPdf': (order: SheetPdfOrder) => Outcome<{ output: string; count: number }>;
+}
+
+export interface SheetPushes {
+  'sheet:dimsUpdated': unknown;
+  'sheet:extractDimsRequest': { job_id: string; pdf_path: string };
+}
