@@ -8,3 +8,22 @@ export class SerialQueue {
     return result;
   }
 }
+
+/** One queue for each key: tasks of the same key run one after another, those of others beside them. */
+export class KeyedQueue {
+  readonly #last = new Map<string, Promise<unknown>>();
+
+  run<T>(key: string, task: () => T | Promise<T>): Promise<T> {
+    const result = (this.#last.get(key) ?? Promise.resolve()).then(task);
+    const settled: Promise<void> = result.then(
+      () => this.#forget(key, settled),
+      () => this.#forget(key, settled),
+    );
+    this.#last.set(key, settled);
+    return result;
+  }
+
+  #forget(key: string, task: Promise<unknown>): void {
+    if (this.#last.get(key) === task) this.#last.delete(key);
+  }
+}

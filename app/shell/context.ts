@@ -1,16 +1,10 @@
 import type { Host, HostPage, HostView, HostWindow } from '../host/index.ts';
 import type { Runtime } from '../service/base/runtime.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
+import type { LoginAcknowledgement, LoginCompletion } from '../service/link/identity.ts';
 import type { JobsProgress } from '../shared/intake/jobsProgress.ts';
 import type { ChannelDesk } from './ChannelDesk.ts';
-import type {
-  EngineBridge,
-  LoginAcknowledgement,
-  LoginCompletion,
-  OutputProfiles,
-  ServiceLookup,
-  ServiceTable,
-} from './services.ts';
+import type { EngineBridge, OutputProfiles, ServiceLookup, ServiceTable } from './services.ts';
 
 /** What every part of the shell is built from. */
 export interface ShellContext {

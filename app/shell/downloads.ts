@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Download } from '../host/index.ts';
+import { copyOver } from '../service/base/deliverFile.ts';
 import { localFilePath } from '../shared/address.ts';
 import { messageOf } from '../shared/errors.ts';
 import type { JobTicket } from '../shared/jobs.ts';
 import type { ShellContext } from './context.ts';
-import { copyOver } from './deliverFile.ts';
 
 /** Each embedded view has a store of its own. */
 const PARTITIONS = [undefined, 'persist:manager', 'persist:admin'];

@@ -1,12 +1,12 @@
 import { copyFile, cp, mkdir, readFile, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { exists } from './fileChecks.ts';
+import { fileExists } from '../service/base/files.ts';
 
 /** Gives the user a copy of the files for Illustrator, once. */
 export async function copyIllustratorAssets(resourcesDir: string, userDataDir: string): Promise<void> {
   const source = join(resourcesDir, 'assets/illustrator/moxtrel');
   const target = join(userDataDir, 'illustrator/moxtrel');
-  if (!(await exists(source)) || (await exists(target))) return;
+  if (!(await fileExists(source)) || (await fileExists(target))) return;
   const part = `${target}.part`;
   await mkdir(join(userDataDir, 'illustrator'), { recursive: true });
   await rm(part, { recursive: true, force: true });
@@ -16,7 +16,7 @@ export async function copyIllustratorAssets(resourcesDir: string, userDataDir: s
 
 /** Brings an installed plug-in to the version that this application speaks with. It is never installed here. */
 export async function refreshPlugin(source: string, installed: string): Promise<void> {
-  if (!(await exists(join(source, 'index.html'))) || !(await exists(join(installed, 'index.html')))) return;
+  if (!(await fileExists(join(source, 'index.html'))) || !(await fileExists(join(installed, 'index.html')))) return;
   const version = await pageVersion(source);
   if (!version || version === (await pageVersion(installed))) return;
   await copyFile(join(source, 'moxtrel.js'), join(installed, 'moxtrel.js'));

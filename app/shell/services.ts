@@ -1,4 +1,6 @@
 import type { Services } from '../service/base/services.ts';
+import type { CustomerIntake } from '../service/intake/CustomerIntake.ts';
+import type { IdentityRecord, LoginAcknowledgement, LoginCompletion } from '../service/link/identity.ts';
 import type { EngineMessage, EnginePayload } from '../shared/engineCommands.ts';
 
 /** Every service the shell speaks to, by key. One that is not there yet is absent from the registry. */
@@ -66,61 +68,4 @@ export interface OutputProfiles {
   resolveVerifiedProfile(product: string): Promise<{ path: string; sha256: string; description: string } | null>;
   userProfileDir(): string;
   isGuideUrl(address: string): boolean;
-}
-
-export interface IdentityRecord {
-  readonly qk_id: string;
-  readonly hostname?: string;
-  readonly token?: string;
-}
-
-/** The web service says that a login started here has been completed in the browser. */
-export interface LoginCompletion {
-  readonly state?: unknown;
-  readonly user?: Readonly<Record<string, unknown>> | null;
-  readonly redirectUrl?: string | null;
-  readonly companyId?: string;
-  readonly qkId?: string | null;
-}
-
-/** The web service knows the state value of a login that is about to start. */
-export interface LoginAcknowledgement {
-  readonly qkId: string | null;
-  readonly ok: boolean;
-}
-
-/** The customer-intake service. */
-export interface CustomerIntake {
-  shutdownOutlineQueue(): void;
-  flushIntakeResults(): Promise<void>;
-  resolveIntakeFolderLadder(
-    clientLabel: string,
-    submittedAt: string,
-    order: Readonly<Record<string, unknown>>,
-    options: { submitId: string | null },
-  ): Promise<string[] | null>;
-  addDirectIntake(paths: readonly (string | null)[], options: { confirmed: boolean }): Promise<DirectIntakeAnswer>;
-  listDirectIntakes(): Promise<unknown[]>;
-  getDirectIntakeDetail(id: string): Promise<unknown>;
-  directIntakeFolder(id: string): Promise<string | null>;
-  /** Takes batches off the list; folders and files stay. Each id comes back in one of the lists. */
-  deleteDirectIntakes(ids: readonly string[]): Promise<Record<'deleted' | 'busy' | 'missing', string[]>>;
-  intakeJobSnapshot(): unknown;
-  intakeOutlineStatus(): unknown;
-  intakeOutlineRow(key: string): unknown;
-  getIntakeResultSummaries(rows: readonly unknown[]): Promise<unknown[]>;
-  getIntakeResultDetail(row: unknown): Promise<unknown>;
-  retryPrintCopyNow(): Promise<number>;
-  retryImposeSendNow(): Promise<number>;
-  outlineEngineSupported(): Promise<boolean>;
-  checkOutlinePath(paths: Readonly<Record<string, string>>): Promise<unknown>;
-  applyOutlineSettings(): Promise<unknown>;
-}
-
-export interface DirectIntakeAnswer {
-  accepted: number;
-  rejected: Readonly<Record<string, number>>;
-  id?: string;
-  needConfirm?: boolean;
-  [field: string]: unknown;
 }

@@ -1,5 +1,5 @@
 import { dirname, join, resolve } from 'node:path';
-import { SerialQueue } from '../../shared/serial.ts';
+import { KeyedQueue } from '../../shared/serial.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { isSticker } from './jobSettings.ts';
 
@@ -31,11 +31,9 @@ function folderIn(workFolder: string, place: string, name: string): string {
   return path;
 }
 
-const queues = new Map<string, SerialQueue>();
+const queue = new KeyedQueue();
 
 /** Work on one run folder goes on one after another: a new job waits until the sheet before it is delivered. */
 export function withRunFolder<T>(folder: string, work: () => Promise<T>): Promise<T> {
-  const queue = queues.get(folder) ?? new SerialQueue();
-  queues.set(folder, queue);
-  return queue.run(work);
+  return queue.run(folder, work);
 }

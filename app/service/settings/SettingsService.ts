@@ -4,7 +4,7 @@ import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
-import { SerialQueue } from '../../shared/serial.ts';
+import { KeyedQueue } from '../../shared/serial.ts';
 import type { HotFolderSetting, SettingsKey, SettingsRecords } from '../../shared/settingsRecords.ts';
 import { replaceFile } from '../base/files.ts';
 import { runtime } from '../base/runtime.ts';
@@ -32,7 +32,7 @@ export class SettingsService
     Responds<'GetHotFolder' | 'GetStickerHotFolder' | 'GetSheetHotFolder' | 'SwitchNestingConfig' | 'SettingNest'>
 {
   readonly #folder: string;
-  readonly #queues = new Map<string, SerialQueue>();
+  readonly #queue = new KeyedQueue();
 
   constructor(ctx: ServiceContext) {
     super(ctx);
@@ -57,11 +57,22 @@ export class SettingsService
     try {
       const file = this.#fileOf(key);
       const text = JSON.stringify(record, null, 2); // Now: the caller may go on to change its record.
-      await this.#queueOf(key).run(() => this.#save(key, file, text));
+      await this.#queue.run(queueOf(key), () => this.#save(key, file, text));
       return { success: true };
     } catch (error) {
       throw new Error(`Failed to save settings: ${messageOf(error)}`, { cause: error });
     }
+  }
+
+  /** Replaces a record by what `change` makes of the stored one; no other save comes between. */
+  async changeSettings<K extends SettingsKey>(
+    key: K,
+    change: (record: SettingsRecords[K] | null) => SettingsRecords[K],
+  ): Promise<void> {
+    await this.#queue.run(queueOf(key), async () => {
+      const file = this.#fileOf(key);
+      await this.#save(key, file, JSON.stringify(change(await this.#read(file)), null, 2));
+    });
   }
 
   validateHotFolderStructure(hotFolderPath: string): HotFolderCheck {
@@ -106,20 +117,9 @@ export class SettingsService
     }
   }
 
-  /**
-   * Saves of one record run one after another. The two records of nesting options share a queue with the switches
-   * between them, so that the configuration ends with the options that were asked for last.
-   */
-  #queueOf(key: string): SerialQueue {
-    const name = isNestingKey(key) ? 'nesting_options' : key;
-    const queue = this.#queues.get(name) ?? new SerialQueue();
-    this.#queues.set(name, queue);
-    return queue;
-  }
-
   async #useNestingOptions(key: NestingKey): Promise<void> {
     try {
-      await this.#queueOf(key).run(async () => {
+      await this.#queue.run(queueOf(key), async () => {
         const record = await this.loadSettings(key);
         if (record) applyNestingOptions(record, config);
       });
@@ -153,6 +153,14 @@ export class SettingsService
     if (typeof key !== 'string' || !/^[\w-]+$/.test(key)) throw new Error('The settings key is not a plain name');
     return join(this.#folder, `${key}.json`);
   }
+}
+
+/**
+ * Saves of one record run one after another. The two records of nesting options share a queue with the switches
+ * between them, so that the configuration ends with the options that were asked for last.
+ */
+function queueOf(key: string): string {
+  return isNestingKey(key) ? 'nesting_options' : key;
 }
 
 function isNestingKey(key: string): key is NestingKey {

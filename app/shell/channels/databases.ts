@@ -1,10 +1,10 @@
 import { dirname, normalize } from 'node:path';
+import { fileExists, isFolder } from '../../service/base/files.ts';
 import type { DatabaseChannels } from '../../shared/channels/databases.ts';
 import type { NestingSheetRecord, NestingSheetRow } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
-import { exists, isFolder } from '../fileChecks.ts';
 import { orFailure, present } from '../outcome.ts';
 
 /** The job database and the sheet database. */
@@ -58,10 +58,10 @@ async function withFileChecks(rows: readonly NestingSheetRow[]): Promise<Nesting
     const cutPath = /_print\.pdf$/i.test(output) ? output.replace(/_print\.pdf$/i, '_cut.pdf') : '';
     records.push({
       ...row,
-      pdfExists: await exists(output),
-      aiExists: await exists(output.replace(/\.pdf$/i, '.ai')),
+      pdfExists: await fileExists(output),
+      aiExists: await fileExists(output.replace(/\.pdf$/i, '.ai')),
       cutPath,
-      cutExists: cutPath !== '' && (await exists(cutPath)),
+      cutExists: cutPath !== '' && (await fileExists(cutPath)),
     });
   }
   return records;

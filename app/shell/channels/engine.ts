@@ -1,13 +1,12 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { replaceFile } from '../../service/base/files.ts';
+import { fileExists, replaceFile } from '../../service/base/files.ts';
 import type { EngineChannels } from '../../shared/channels/engine.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import type { JobTicket } from '../../shared/jobs.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { firstEngineMessage } from '../engineRun.ts';
-import { exists } from '../fileChecks.ts';
 import { orFailure, present } from '../outcome.ts';
 
 const PAGE_RUN_LIMIT_MS = 180_000;
@@ -60,7 +59,7 @@ export function engineAnswers({ engine, services, stage }: ShellContext): Answer
 
 /** The size of a preview that was made before and is still there. */
 async function knownPreview(ticketPath: string, outputPath: string) {
-  if (!(await exists(outputPath))) return null;
+  if (!(await fileExists(outputPath))) return null;
   const size = await readTicket(ticketPath).then(
     (ticket) => ticket.pdf_size,
     () => null,

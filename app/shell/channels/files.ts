@@ -1,14 +1,13 @@
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
-import { replaceFile } from '../../service/base/files.ts';
+import { copyOver } from '../../service/base/deliverFile.ts';
+import { fileExists, replaceFile } from '../../service/base/files.ts';
 import type { FileChannels } from '../../shared/channels/files.ts';
 import type { DirectoryEntry } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { pathOf } from '../../shared/pathArgument.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
-import { copyOver } from '../deliverFile.ts';
-import { exists } from '../fileChecks.ts';
 
 /** The window's access to files, folders and file dialogs. */
 export function fileAnswers({ host, runtime, translation }: ShellContext): Answers<FileChannels> {
@@ -23,7 +22,7 @@ export function fileAnswers({ host, runtime, translation }: ShellContext): Answe
     },
     'fs:readFileBinary': (file) => readFile(pathOf(file), 'latin1'),
     'fs:readFileBase64': (file) => readFile(pathOf(file), 'base64'),
-    'fs:fileExists': (file) => exists(pathOf(file)),
+    'fs:fileExists': (file) => fileExists(pathOf(file)),
     'fs:fileStat': async (file) => {
       const { size, mtimeMs } = await stat(pathOf(file));
       return { size, mtimeMs };

@@ -1,13 +1,13 @@
 import { randomInt } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { basename, parse } from 'node:path';
+import { copyBeside } from '../../service/base/deliverFile.ts';
 import type { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
 import type { HotFolderChannels } from '../../shared/channels/hotFolders.ts';
 import type { DroppedFile, HotFolderProduct, WatcherOutcome } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
-import { copyBeside } from '../deliverFile.ts';
 import { present } from '../outcome.ts';
 
 const SETTINGS_KEYS = {

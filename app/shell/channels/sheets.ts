@@ -1,5 +1,6 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { reserveFile } from '../../service/base/deliverFile.ts';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';
 import { stickerProductionOptions } from '../../service/sticker/stickerProduction.ts';
 import type { SheetPdfOrder } from '../../shared/channels/index.ts';
@@ -8,7 +9,6 @@ import type { EnginePayload, StickerProductionPdf } from '../../shared/engineCom
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
-import { reserveFile } from '../deliverFile.ts';
 import { firstEngineMessage } from '../engineRun.ts';
 import { orFailure } from '../outcome.ts';
 

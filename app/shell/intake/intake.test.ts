@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MemoryPage } from '../../host/memoryHost.ts';
 import { runtime } from '../../service/base/runtime.ts';
+import type { CustomerIntake } from '../../service/intake/CustomerIntake.ts';
 import { createMemoryShell } from '../memoryShell.ts';
-import type { CustomerIntake } from '../services.ts';
 import { createViews } from '../views/index.ts';
 
 const SITE = 'https://www.moxtrel.invalid';

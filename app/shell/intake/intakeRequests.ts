@@ -1,5 +1,5 @@
+import type { CustomerIntake } from '../../service/intake/CustomerIntake.ts';
 import type { ShellContext } from '../context.ts';
-import type { CustomerIntake } from '../services.ts';
 
 /**
  * Asks the intake service. A page never sees an exception of it: without the service, and when it fails,

@@ -1,4 +1,4 @@
-import type { LoginAcknowledgement } from '../services.ts';
+import type { LoginAcknowledgement } from '../../service/link/identity.ts';
 
 const LIMIT_MS = 8000;
 

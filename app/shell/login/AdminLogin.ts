@@ -1,9 +1,9 @@
 import { authLog, shortId } from '../../service/link/authLog.ts';
+import type { IdentityRecord, LoginAcknowledgement, LoginCompletion } from '../../service/link/identity.ts';
 import { isWebAddress } from '../../shared/address.ts';
 import type { LoginFailure, RequestChannels } from '../../shared/channels/index.ts';
 import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
 import type { ShellContext } from '../context.ts';
-import type { IdentityRecord, LoginAcknowledgement, LoginCompletion } from '../services.ts';
 import { AcknowledgementWaits } from './AcknowledgementWaits.ts';
 import type { LoginSession } from './LoginSession.ts';
 import { LOGIN_LIFETIME_MS, PendingLogins } from './PendingLogins.ts';

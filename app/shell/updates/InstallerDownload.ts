@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { replaceFile } from '../../service/base/files.ts';
+import { StallGuard } from '../../service/base/StallGuard.ts';
 import { parseBlockMap, planStretches, readBlockMap, type Stretch } from './blockMap.ts';
 import type { ReleaseFile } from './feed.ts';
 import { type DownloadProgress, Progress } from './Progress.ts';
@@ -76,7 +77,7 @@ export class InstallerDownload {
   }
 
   async #fetchFrom(present: number): Promise<void> {
-    const stall = new StallGuard();
+    const stall = new StallGuard(STALL_LIMIT_MS);
     const response = await fetchSecurely(this.file.url, {
       ...this.transport,
       signal: stall.signal,
@@ -118,7 +119,7 @@ export class InstallerDownload {
         yield* createReadStream(this.#installer, { start, end });
         continue;
       }
-      const stall = new StallGuard();
+      const stall = new StallGuard(STALL_LIMIT_MS);
       const response = await fetchSecurely(this.file.url, {
         ...this.transport,
         signal: stall.signal,
@@ -167,30 +168,6 @@ async function* received(response: Response, stall: StallGuard, progress: Progre
     }
   } finally {
     stall.end();
-  }
-}
-
-/** Gives a connection up on which nothing arrives any more. */
-class StallGuard {
-  readonly #abort = new AbortController();
-  #timer = this.#start();
-
-  get signal(): AbortSignal {
-    return this.#abort.signal;
-  }
-
-  restart(): void {
-    clearTimeout(this.#timer);
-    this.#timer = this.#start();
-  }
-
-  end(): void {
-    clearTimeout(this.#timer);
-  }
-
-  #start(): NodeJS.Timeout {
-    const tooLate = () => this.#abort.abort(new Error(`Nothing arrived for ${STALL_LIMIT_MS / 1000} seconds`));
-    return setTimeout(tooLate, STALL_LIMIT_MS).unref();
   }
 }
 

@@ -1,0 +1,35 @@
+/** The customer-intake service. */
+export interface CustomerIntake {
+  shutdownOutlineQueue(): void;
+  flushIntakeResults(): Promise<void>;
+  resolveIntakeFolderLadder(
+    clientLabel: string,
+    submittedAt: string,
+    order: Readonly<Record<string, unknown>>,
+    options: { submitId: string | null },
+  ): Promise<string[] | null>;
+  addDirectIntake(paths: readonly (string | null)[], options: { confirmed: boolean }): Promise<DirectIntakeAnswer>;
+  listDirectIntakes(): Promise<unknown[]>;
+  getDirectIntakeDetail(id: string): Promise<unknown>;
+  directIntakeFolder(id: string): Promise<string | null>;
+  /** Takes batches off the list; folders and files stay. Each id comes back in one of the lists. */
+  deleteDirectIntakes(ids: readonly string[]): Promise<Record<'deleted' | 'busy' | 'missing', string[]>>;
+  intakeJobSnapshot(): unknown;
+  intakeOutlineStatus(): unknown;
+  intakeOutlineRow(key: string): unknown;
+  getIntakeResultSummaries(rows: readonly unknown[]): Promise<unknown[]>;
+  getIntakeResultDetail(row: unknown): Promise<unknown>;
+  retryPrintCopyNow(): Promise<number>;
+  retryImposeSendNow(): Promise<number>;
+  outlineEngineSupported(): Promise<boolean>;
+  checkOutlinePath(paths: Readonly<Record<string, string>>): Promise<unknown>;
+  applyOutlineSettings(): Promise<unknown>;
+}
+
+export interface DirectIntakeAnswer {
+  accepted: number;
+  rejected: Readonly<Record<string, number>>;
+  id?: string;
+  needConfirm?: boolean;
+  [field: string]: unknown;
+}
