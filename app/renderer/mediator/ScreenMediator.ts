@@ -1,6 +1,7 @@
 import { BaseMediator } from '../../shared/mediator/BaseMediator.ts';
 import type { ApplicationEvent, Key, PayloadArgument } from '../../shared/mediator/events.ts';
-import type { AppMediator, Controllers } from './AppMediator.ts';
+import type { AppMediator } from './AppMediator.ts';
+import type { Controllers } from './Controllers.ts';
 
 export interface ScreenOptions {
   readonly parent: AppMediator;
@@ -20,7 +21,7 @@ export abstract class ScreenMediator extends BaseMediator {
 
   init(): void {}
 
-  /** The other controllers, by name. Those with a `?` belong to screens that are not written yet. */
+  /** The other controllers, by name. */
   protected get screens(): Controllers {
     return this.parent.mediators;
   }

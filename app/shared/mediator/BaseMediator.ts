@@ -44,20 +44,20 @@ export class BaseMediator {
   readonly config = config;
 
   _orderSeq = 0;
-  #mediators: Record<string, object> = {};
+  #mediators: object = {};
 
-  get mediators(): Record<string, object> {
+  get mediators(): object {
     return this.#mediators;
   }
 
-  set mediators(table: Record<string, object>) {
+  set mediators(table: object) {
     this.#mediators = table;
     for (const observer of Object.values(table)) this.#registerHandlers(observer);
   }
 
   /** Registers the `respondTo…` methods that the class of each object declares itself. */
   setMediators<Table extends { [K in keyof Table]: HandlersOf<Table[K]> }>(table: Table): void {
-    this.mediators = table as Record<string, object>;
+    this.mediators = table;
   }
 
   /** The event name behind a dotted key; none when the key is unknown. Any other text is a name already. */

@@ -1,46 +1,7 @@
-import type { SettingsKey } from '../../../../shared/settingsRecords.ts';
 import { t } from '../../../i18nRenderer.ts';
-import type { Controllers } from '../../AppMediator.ts';
-
-interface GuideRow {
-  readonly settings: SettingsKey;
-  readonly field?: string;
-  readonly title?: string;
-  readonly sub: string;
-  readonly open: (screens: Controllers) => unknown;
-}
-
-/** The setting without which a screen cannot start its work, and the window where it is made. */
-const GUIDE_MENUS: Readonly<Record<string, GuideRow>> = {
-  'keyring-irregular': {
-    settings: 'hotfolder',
-    sub: 'hotfolderGuide.subFreeform',
-    open: ({ settingsMediator }) => settingsMediator?.open(),
-  },
-  'keyring-sheet': {
-    settings: 'hotfolder-sheet',
-    sub: 'hotfolderGuide.subSheet',
-    open: ({ sheetNestSettingsMediator }) => sheetNestSettingsMediator?.open(),
-  },
-  'sticker-diecut': {
-    settings: 'hotfolder-sticker',
-    sub: 'hotfolderGuide.subDieCut',
-    open: ({ stickerSettingsMediator }) => stickerSettingsMediator?.openFreecut(),
-  },
-  // The sticker sheet takes its parts from the die-cut hot folder.
-  'sticker-sheet': {
-    settings: 'hotfolder-sticker',
-    sub: 'hotfolderGuide.subStickerSheet',
-    open: ({ stickerSettingsMediator }) => stickerSettingsMediator?.openFreecut(),
-  },
-  preprocess: {
-    settings: 'preprocess_options',
-    field: 'outputPath',
-    title: 'hotfolderGuide.titlePreprocess',
-    sub: 'hotfolderGuide.subPreprocess',
-    open: ({ preprocessSettingsMediator }) => preprocessSettingsMediator?.open(),
-  },
-};
+import type { Controllers } from '../../Controllers.ts';
+import type { Guide } from '../../Screen.ts';
+import { screenOf } from '../../screens.ts';
 
 /** The card above a screen that has no folder to work with yet. */
 export class HotfolderGuide {
@@ -60,15 +21,15 @@ export class HotfolderGuide {
 
   init(): void {
     document.getElementById('hotfolderGuideOpen')?.addEventListener('click', () => {
-      if (this.#menu) GUIDE_MENUS[this.#menu]?.open(this.#getMediators());
+      if (this.#menu) screenOf(this.#menu)?.guide?.open(this.#getMediators());
     });
   }
 
   async refresh(menu: string): Promise<void> {
     this.#latest += 1;
     const call = this.#latest;
-    const row = GUIDE_MENUS[menu];
-    const isEmpty = row !== undefined && (await isFieldEmpty(row));
+    const guide = screenOf(menu)?.guide;
+    const isEmpty = guide !== undefined && (await isFieldEmpty(guide));
     if (call === this.#latest) this.#show(isEmpty ? menu : null);
   }
 
@@ -88,16 +49,16 @@ export class HotfolderGuide {
     if (!card || !title || !sub) return;
     this.#menu = menu;
     card.hidden = menu === null;
-    const row = menu && GUIDE_MENUS[menu];
-    if (!row) return;
-    title.dataset['i18n'] = row.title ?? 'hotfolderGuide.title';
+    const guide = menu && screenOf(menu)?.guide;
+    if (!guide) return;
+    title.dataset['i18n'] = guide.title ?? 'hotfolderGuide.title';
     title.textContent = t(title.dataset['i18n']);
-    sub.textContent = t(row.sub);
+    sub.textContent = t(guide.sub);
   }
 }
 
 /** A setting that cannot be read counts as made: the card must not send the user to something that is in order. */
-async function isFieldEmpty({ settings, field = 'hotFolderPath' }: GuideRow): Promise<boolean> {
+async function isFieldEmpty({ settings, field = 'hotFolderPath' }: Guide): Promise<boolean> {
   try {
     const record = (await window.qk.invoke('settings:load', settings)) as Record<string, unknown> | null;
     return String(record?.[field] ?? '').trim() === '';

@@ -2,62 +2,23 @@ import { config } from '../../../../shared/mediator/Config.ts';
 import type { SettingsRecords } from '../../../../shared/settingsRecords.ts';
 import { systemLanguage, t } from '../../../i18nRenderer.ts';
 import { elementIfThere } from '../../../widgets/element.ts';
-import type { Controllers } from '../../AppMediator.ts';
+import type { DrawnPage, Screen } from '../../Screen.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
+import { screenOf } from '../../screens.ts';
 import { HotfolderGuide } from './HotfolderGuide.ts';
-
-type Category = 'keyring' | 'sticker' | 'preprocess';
-
-interface DrawnMenu {
-  readonly category: Category;
-  readonly chooseSubtab?: () => void;
-  readonly settingsText: string;
-}
-
-/** The menu items whose screens are drawn into the content area. */
-const DRAWN_MENUS: Readonly<Record<string, DrawnMenu>> = {
-  'keyring-irregular': {
-    category: 'keyring',
-    chooseSubtab: () => {
-      config.currentNestSubtab = 'irregular';
-    },
-    settingsText: 'header.settingsNesting',
-  },
-  'keyring-sheet': {
-    category: 'keyring',
-    chooseSubtab: () => {
-      config.currentNestSubtab = 'sheet';
-    },
-    settingsText: 'header.settingsSheet',
-  },
-  'sticker-diecut': {
-    category: 'sticker',
-    chooseSubtab: () => {
-      config.currentStickerSubtab = 'diecut';
-    },
-    settingsText: 'header.settingsSticker',
-  },
-  'sticker-sheet': {
-    category: 'sticker',
-    chooseSubtab: () => {
-      config.currentStickerSubtab = 'sheet';
-    },
-    settingsText: 'header.settingsStickerSheet',
-  },
-  preprocess: { category: 'preprocess', settingsText: 'header.settingsPreprocess' },
-};
+import { STICKER_GROUP } from './sideMenu.ts';
 
 /** The side bar, and with it the way from screen to screen. */
 export class LeftMenuMediator extends ScreenMediator {
   readonly hotfolderGuide = new HotfolderGuide({ getMediators: () => this.screens });
 
   override init(): void {
-    config.menuType = 'customer-intake';
+    config.menuType = this.activeMenu();
     showContent(false);
-    this.#showLaterScreen(!this.screens.customerIntakeMediator);
+    this.#showLaterScreen(!this.activeScreen()?.view);
     this.hotfolderGuide.init();
     this.#bindCollapsing();
-    elementIfThere('settingsBtn')?.addEventListener('click', () => settingsOf(this.activeMenu(), this.screens)?.open());
+    elementIfThere('settingsBtn')?.addEventListener('click', () => this.activeScreen()?.settings?.open(this.screens));
     for (const item of menuItems()) item.addEventListener('click', () => this.#choose(item));
     void this.#bindLanguageSelect();
   }
@@ -66,14 +27,18 @@ export class LeftMenuMediator extends ScreenMediator {
     return activeItem()?.dataset['menu'] ?? '';
   }
 
+  activeScreen(): Screen | undefined {
+    return screenOf(this.activeMenu());
+  }
+
   syncPageTitle(): void {
     const [title, text] = [elementIfThere('pageTitle'), activeItem()?.querySelector('.menu-text')];
     if (title && text) title.textContent = text.textContent;
   }
 
   syncSettingsButton(): void {
-    const [button, menu] = [elementIfThere('settingsBtn'), DRAWN_MENUS[this.activeMenu()]];
-    if (button && menu) button.textContent = t(menu.settingsText);
+    const [button, settings] = [elementIfThere('settingsBtn'), this.activeScreen()?.settings];
+    if (button && settings) button.textContent = t(settings.text);
   }
 
   respondToLanguageChanged(): void {
@@ -89,14 +54,14 @@ export class LeftMenuMediator extends ScreenMediator {
   #choose(item: HTMLElement): void {
     const menu = item.dataset['menu'] ?? '';
     const current = this.activeMenu();
-    if (menu === 'sticker-group') {
-      if (current !== 'sticker-diecut') itemOf('sticker-diecut')?.click();
+    if (menu === STICKER_GROUP) {
+      const first = menuItems()[menuItems().indexOf(item) + 1];
+      if (current !== first?.dataset['menu']) first?.click();
       return;
     }
     if (menu === current) return;
-    const { customerIntakeMediator, imposeMediator } = this.screens;
-    if (current === 'customer-intake') customerIntakeMediator?.leave();
-    if (current === 'impose') imposeMediator?.leave();
+    const left = this.activeScreen()?.view;
+    if (left && 'leave' in left) left.leave(this.screens);
 
     for (const other of menuItems()) {
       other.classList.toggle('active', other === item);
@@ -104,57 +69,43 @@ export class LeftMenuMediator extends ScreenMediator {
     }
     this.syncPageTitle();
     this.screens.troubleMediator.show();
-    const drawn = DRAWN_MENUS[menu];
-    if (drawn) this.#drawScreen(menu, drawn);
-    else this.#enterScreen(menu, menu === 'impose' ? imposeMediator : customerIntakeMediator);
-  }
-
-  /** Customer intake and imposition bring their own view, and raise their menu event themselves. */
-  #enterScreen(menu: string, screen: Controllers['imposeMediator']): void {
+    const view = this.activeScreen()?.view;
+    if (view && 'draw' in view) {
+      this.#drawPage(view);
+      return;
+    }
     this.hotfolderGuide.hide();
     config.menuType = menu;
     showContent(false);
-    this.#showLaterScreen(!screen);
-    screen?.enter();
+    this.#showLaterScreen(!view);
+    view?.enter(this.screens);
   }
 
-  #drawScreen(menu: string, { category, chooseSubtab }: DrawnMenu): void {
-    chooseSubtab?.();
-    config.currentProductType = category;
-    config.menuType = category;
+  #drawPage(page: DrawnPage): void {
+    page.chooseSubtab?.();
+    config.currentProductType = page.product;
+    config.menuType = page.product;
     window.qk.send('qk:admin:close');
-    const page = this.#pageOf(category);
-    showContent(Boolean(page));
-    this.#showLaterScreen(!page);
-    if (!page) {
-      this.hotfolderGuide.hide();
-      return;
-    }
-
-    elementIfThere('startNesting')?.classList.toggle('hidden', category === 'preprocess');
-    this.screens.keyringNestMediator.showSettingsButton();
+    showContent(true);
+    this.#showLaterScreen(false);
+    this.screens.mainTopMenuMediator.showButtonsOfScreen();
     this.syncSettingsButton();
-    page.renderNestLayout();
-    this.#announce(category);
-    void this.hotfolderGuide.refresh(menu);
-  }
-
-  #pageOf(category: Category) {
-    const { thumbnailMediator, stickerThumbMediator, preprocessThumbMediator } = this.screens;
-    return { keyring: thumbnailMediator, sticker: stickerThumbMediator, preprocess: preprocessThumbMediator }[category];
+    page.draw(this.screens);
+    this.#announce(page.product);
+    void this.hotfolderGuide.refresh(this.activeMenu());
   }
 
   /** Asks for what the page shows, and has the application nest with this product's settings. */
-  #announce(category: Category): void {
-    if (category === 'keyring') {
+  #announce(product: string): void {
+    if (product === 'keyring') {
       this.tellApplication('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
       this.tellApplication('SETTINGS.SWITCH_NESTING_CONFIG', { productType: 'keyring' });
       this.notification('MenuChangedToKeyring');
-    } else if (category === 'sticker') {
+    } else if (product === 'sticker') {
       this.tellApplication('HOTFOLDER.GET_STICKER_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST' });
       this.tellApplication('SETTINGS.SWITCH_NESTING_CONFIG', { productType: 'sticker' });
       this.notification('MenuChangedToSticker');
-    } else {
+    } else if (product === 'preprocess') {
       this.notification('MenuChangedToPreprocess');
     }
   }
@@ -196,18 +147,6 @@ export class LeftMenuMediator extends ScreenMediator {
   }
 }
 
-function settingsOf(menu: string, screens: Controllers): { open(): unknown } | undefined {
-  const category = DRAWN_MENUS[menu]?.category;
-  if (category === 'sticker') return screens.stickerSettingsMediator;
-  if (category === 'preprocess') return screens.preprocessSettingsMediator;
-  const nesting = {
-    irregular: screens.settingsMediator,
-    sheet: screens.sheetNestSettingsMediator,
-    jig: screens.jigPlacementSettingsMediator,
-  };
-  return nesting[(category && config.currentNestSubtab) || 'irregular'];
-}
-
 /** A page that another view covers stays as it is, but neither shows through nor takes the focus. */
 function showContent(on: boolean): void {
   const content = document.querySelector<HTMLElement>('.content-body');
@@ -220,8 +159,4 @@ function menuItems(): HTMLElement[] {
 
 function activeItem(): HTMLElement | null {
   return document.querySelector('.menu-item.active');
-}
-
-function itemOf(menu: string): HTMLElement | undefined {
-  return menuItems().find((item) => item.dataset['menu'] === menu);
 }

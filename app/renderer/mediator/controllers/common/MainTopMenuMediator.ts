@@ -1,5 +1,4 @@
 import type { PushChannels, UserRecord } from '../../../../shared/channels/index.ts';
-import { config } from '../../../../shared/mediator/Config.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { elementIfThere } from '../../../widgets/element.ts';
@@ -8,7 +7,7 @@ import { AccountMenu } from './AccountMenu.ts';
 import { notifyLoginResult, showLoginToast } from './loginToast.ts';
 
 const SCREEN_BUTTONS = ['startNesting', 'illuStatus', 'settingsBtn', 'intakeSettingsBtn'] as const;
-type ScreenButton = (typeof SCREEN_BUTTONS)[number];
+export type HeaderButton = (typeof SCREEN_BUTTONS)[number];
 
 /**
  * The header: buttons that suit the screen, the Illustrator light, and the server light, which is also the login
@@ -77,37 +76,36 @@ export class MainTopMenuMediator extends ScreenMediator {
   }
 
   respondToMenuChangedToCustomerIntake(): void {
-    this.showScreenButtons('intakeSettingsBtn');
+    this.showButtonsOfScreen();
   }
 
   respondToMenuChangedToImpose(): void {
-    this.showScreenButtons();
+    this.showButtonsOfScreen();
   }
 
   respondToMenuChangedToKeyring(): void {
-    this.#showNestingButtons(config.currentNestSubtab !== 'sheet');
+    this.showButtonsOfScreen();
   }
 
   respondToMenuChangedToSticker(): void {
-    this.#showNestingButtons(config.currentStickerSubtab !== 'sheet');
+    this.showButtonsOfScreen();
   }
 
   respondToMenuChangedToPreprocess(): void {
-    this.#showNestingButtons(false);
+    this.showButtonsOfScreen();
   }
 
   respondToMenuChangedToAdmin(): void {
     this.showScreenButtons();
   }
 
-  /** Shows these buttons of the header and hides the others; the server light always stays. */
-  showScreenButtons(...shown: ScreenButton[]): void {
-    for (const id of SCREEN_BUTTONS) elementIfThere(id)?.classList.toggle('hidden', !shown.includes(id));
+  showButtonsOfScreen(): void {
+    this.showScreenButtons(...(this.screens.leftMenuMediator.activeScreen()?.buttons ?? []));
   }
 
-  #showNestingButtons(hasStart: boolean): void {
-    if (hasStart) this.showScreenButtons('startNesting', 'illuStatus', 'settingsBtn');
-    else this.showScreenButtons('illuStatus', 'settingsBtn');
+  /** Shows these buttons of the header and hides the others; the server light always stays. */
+  showScreenButtons(...shown: HeaderButton[]): void {
+    for (const id of SCREEN_BUTTONS) elementIfThere(id)?.classList.toggle('hidden', !shown.includes(id));
   }
 
   /** The application opens the login page in the browser; `qk:auth:complete` follows when the user is through. */

@@ -1,4 +1,4 @@
-import type { PushChannels, WatcherArea } from '../../../../shared/channels/index.ts';
+import type { WatcherArea } from '../../../../shared/channels/index.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import type { Trouble, TroubleKind, TroubleSpot } from '../../../../shared/troubles.ts';
 import { t } from '../../../i18nRenderer.ts';
@@ -6,16 +6,6 @@ import { elementIfThere } from '../../../widgets/element.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
-
-const STICKER_SPOTS: readonly TroubleSpot[] = ['hotfolder-sticker', 'jobs', 'engine'];
-
-/** What each screen's work depends on. */
-const SPOTS_OF_MENU: Readonly<Record<string, readonly TroubleSpot[]>> = {
-  'keyring-irregular': ['hotfolder', 'jobs', 'engine'],
-  'keyring-sheet': ['hotfolder-sheet', 'sheets', 'engine'],
-  'sticker-diecut': STICKER_SPOTS,
-  'sticker-sheet': STICKER_SPOTS,
-};
 
 /** Nothing will change about these: they go when the user has read them. */
 const TO_BE_READ: readonly TroubleKind[] = ['databaseReplaced', 'engineSlow'];
@@ -33,7 +23,7 @@ export class TroubleMediator extends ScreenMediator {
       if (spot) this.tellApplication('TroubleChanged', { spot, trouble: null });
     });
     for (const watcher of WATCHERS) {
-      window.qk.on(`${watcher}:error`, ({ file }: PushChannels['hotfolder:error']) => {
+      window.qk.on(`${watcher}:error`, ({ file }) => {
         if (file) showToast(t('trouble.fileStuck', { file }), 'error', STUCK_FILE_MS);
       });
     }
@@ -58,7 +48,7 @@ export class TroubleMediator extends ScreenMediator {
   show(): void {
     const place = elementIfThere('troubles');
     if (!place) return;
-    const spots = SPOTS_OF_MENU[this.screens.leftMenuMediator.activeMenu()] ?? [];
+    const spots = this.screens.leftMenuMediator.activeScreen()?.dependsOn ?? [];
     place.innerHTML = html`${spots.map((spot) => cardOf(spot, this.#present.get(spot)))}`.text;
   }
 }

@@ -1,5 +1,5 @@
 import type { QueuedPartRow } from '../../../../shared/jobs.ts';
-import type { PartQueueEntry } from '../../AppMediator.ts';
+import type { PartQueueEntry } from '../common/PartList.ts';
 import { type QuantityRule, quantityFromFileName } from './fileNameQuantity.ts';
 
 /** What the window remembers of a part that came in a new list; `known` is what it remembered before. */

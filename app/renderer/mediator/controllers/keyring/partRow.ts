@@ -3,7 +3,7 @@ import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
-import type { PartQueueEntry } from '../../AppMediator.ts';
+import type { PartQueueEntry } from '../common/PartList.ts';
 import { translateFailReason } from './failReasons.ts';
 
 /** One line of the part list. */

@@ -6,8 +6,8 @@ import { joinPath } from '../../../paths.ts';
 import { elementIfThere } from '../../../widgets/element.ts';
 import { showMessage } from '../../../widgets/message.ts';
 import { Spinner } from '../../../widgets/Spinner.ts';
-import type { PartList } from '../../AppMediator.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
+import type { PartList } from '../common/PartList.ts';
 import { CompletionWindow } from './CompletionWindow.ts';
 import { showDownloadProgress } from './DownloadToast.ts';
 import { diagnoseNoParts, NO_PARTS_TEXTS } from './noParts.ts';
@@ -88,9 +88,9 @@ export class ProductNestMediator extends ScreenMediator {
     const detail = { mode: 'free' };
     window.logFeatureUsage('nest_click', { detail });
     const list = this.#activeList();
-    const groupedItems = list?.getGroupedItems() ?? {};
-    if (!list || Object.keys(groupedItems).length === 0) {
-      if (list) tellWhyNothingStarts(list);
+    const groupedItems = list.getGroupedItems();
+    if (Object.keys(groupedItems).length === 0) {
+      tellWhyNothingStarts(list);
       return;
     }
     window.logFeatureUsage('nest_start', { detail });
@@ -104,9 +104,8 @@ export class ProductNestMediator extends ScreenMediator {
     });
   }
 
-  #activeList(): PartList | undefined {
-    const { stickerThumbMediator, thumbnailMediator } = this.screens;
-    return (config.menuType === 'sticker' && stickerThumbMediator) || thumbnailMediator;
+  #activeList(): PartList {
+    return this.screens.leftMenuMediator.activeScreen()?.partList?.(this.screens) ?? this.screens.thumbnailMediator;
   }
 
   /** The application delivers the sheet into the output folder; the lists follow from its events. */

@@ -1,4 +1,4 @@
-import type { PartQueueEntry } from '../../AppMediator.ts';
+import type { PartQueueEntry } from '../common/PartList.ts';
 
 export interface NoParts {
   readonly reason: 'empty' | 'all_failed' | 'mixed' | 'zero_qty';

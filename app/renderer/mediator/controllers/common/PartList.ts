@@ -1,0 +1,21 @@
+import type { GroupedItems, NestItem } from '../../../../shared/nest/groupedItems.ts';
+
+/** The parts that wait to be nested, by uuid, in the order in which they are offered to the nesting. */
+export interface PartList {
+  readonly itemDataMap: ReadonlyMap<string, PartQueueEntry>;
+  getGroupedItems(): GroupedItems;
+  getAllItems(): Pick<NestItem, 'uuid' | 'quantity'>[];
+  _showDropToast(message: string, kind?: 'success' | 'error', ms?: number): void;
+}
+
+export interface PartQueueEntry {
+  /** Copies to nest; 0 for a part that failed. */
+  quantity: number;
+  folderPath: string;
+  fileName: string;
+  /** The part's outline is there. */
+  ready: boolean;
+  failed: boolean;
+  /** After a partial nesting: the quantity is what remains, and the user cannot change it. */
+  locked?: boolean;
+}

@@ -1,0 +1,23 @@
+import { comingScreens } from './controllers/comingScreens.ts';
+import { jigPlacement } from './controllers/jigPlacement/screen.ts';
+import { freeformNesting } from './controllers/keyring/screen.ts';
+import { sheetNesting } from './controllers/sheetNesting/screen.ts';
+import type { Screen } from './Screen.ts';
+
+const { customerIntake, impose, dieCut, stickerSheet, preprocess } = comingScreens;
+
+/** Every screen, in the order of the side menu. */
+export const screens: readonly Screen[] = [
+  customerIntake,
+  impose,
+  freeformNesting,
+  sheetNesting,
+  dieCut,
+  stickerSheet,
+  preprocess,
+  jigPlacement,
+];
+
+export function screenOf(menu: string): Screen | undefined {
+  return screens.find((screen) => screen.menu?.id === menu);
+}
