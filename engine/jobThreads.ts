@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os';
 import { parentPort, Worker } from 'node:worker_threads';
 import { messageOf } from '../app/shared/errors.ts';
+import type { PdfFault } from '../app/shared/partFaults.ts';
 
 export type Outcome<Result> = { value: Result } | { error: string };
 
@@ -8,6 +9,9 @@ export type Outcome<Result> = { value: Result } | { error: string };
 type Answer<Result> = Outcome<Result> & { broken?: boolean };
 
 const IDLE_BEFORE_END = 10_000;
+
+/** It went on for too long, or its thread ran out of memory. */
+const TOO_COMPLEX: PdfFault = 'ERR_PDF_TOO_COMPLEX';
 
 /** One file must not keep all others waiting: what takes so long has gone astray. */
 const LONGEST_JOB = 120_000;
@@ -68,20 +72,22 @@ export class JobThreads<Job, Result> {
 
 function ask<Job, Result>(thread: Worker, job: Job): Promise<Answer<Result>> {
   return new Promise((resolve) => {
-    const onError = (error: Error) => finish({ error: messageOf(error), broken: true });
-    const onExit = () => finish({ error: 'The thread of this job ended unexpectedly', broken: true });
-    const onLimit = () => finish({ error: 'The file takes too long', broken: true });
-    const limit = setTimeout(onLimit, LONGEST_JOB);
+    const onFailure = (failure: unknown) => {
+      const isMemory =
+        !(failure instanceof Error) || (failure as NodeJS.ErrnoException).code === 'ERR_WORKER_OUT_OF_MEMORY';
+      finish({ error: isMemory ? TOO_COMPLEX : messageOf(failure), broken: true });
+    };
+    const limit = setTimeout(onFailure, LONGEST_JOB);
     const finish = (answer: Answer<Result>) => {
       clearTimeout(limit);
       thread.off('message', finish);
-      thread.off('error', onError);
-      thread.off('exit', onExit);
+      thread.off('error', onFailure);
+      thread.off('exit', onFailure);
       resolve(answer);
     };
     thread.on('message', finish);
-    thread.on('error', onError);
-    thread.on('exit', onExit);
+    thread.on('error', onFailure);
+    thread.on('exit', onFailure);
     thread.postMessage(job);
   });
 }
@@ -104,5 +110,8 @@ export function serveJobs<Job, Result>(handle: (job: Job) => Result | Promise<Re
  * crash of its compiled code, or a disk that could not be read on.
  */
 function leavesDisorder(error: unknown): boolean {
-  return !(error instanceof Error) || error.name !== 'Error' || (error as NodeJS.ErrnoException).syscall === 'read';
+  if (!(error instanceof Error) || error.name !== 'Error') return true;
+  return (
+    (error as NodeJS.ErrnoException).syscall === 'read' || (error.cause !== undefined && leavesDisorder(error.cause))
+  );
 }

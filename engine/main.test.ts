@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -42,7 +42,7 @@ test('each job of a batch is reported, whatever the files are', async () => {
     .toSorted((a, b) => jobIndex(a) - jobIndex(b));
   expect(code).toBeUndefined();
   expect(messages.map(({ ok }) => ok)).toEqual([false, false, ...Array(10).fill(true)]);
-  expect(messages[1]?.error).toContain('ENOENT');
+  expect(messages[1]?.error).toBe('ERR_PDF_NOT_FOUND');
   expect(messages[11]).toMatchObject({ job_id: 'job 11', page_width_pt: 111, page_height_pt: 50 });
   expect(jobs.map(({ output_path }) => existsSync(output_path))).toEqual([false, false, ...Array(10).fill(true)]);
 });
@@ -73,6 +73,55 @@ test('the daemon answers in order and leaves out lines that are no request', asy
     { req_id: 'right', _done: true, exit_code: 0 },
   ]);
 });
+
+test('every command finds the same fault in a file, and goes on with the next', async () => {
+  const whole = readFileSync(makePdf(join(folder, 'whole.pdf'), { size: [100, 50] }), 'latin1');
+  const files: Record<string, string> = {
+    ERR_NO_PDF: 'a letter',
+    ERR_PDF_DAMAGED: '%PDF-1.4\ntrailer << /Root 1 0 R >>\n%%EOF',
+    ERR_PDF_INCOMPLETE: whole.slice(0, whole.lastIndexOf('startxref')),
+    ERR_PDF_NO_PAGE: whole.replace(/\/Kids ?\[[^\]]*\]/, (kids) => '/Kids[]'.padEnd(kids.length)),
+    ERR_PDF_PASSWORD: whole.replace('trailer\n<<', `trailer\n<<${PASSWORD}`),
+    ERR_PDF_TOO_COMPLEX: nestedForms(90),
+  };
+  const drawn = join(folder, 'deep.pdf');
+  writeFileSync(drawn, nestedForms(40));
+  const commands = Object.entries(files).flatMap(([fault, content]) => {
+    const pdf = join(folder, `${fault}.pdf`);
+    writeFileSync(pdf, content, 'latin1');
+    const cutLine = { type: 'pdf_to_svg', output: join(folder, 'cut.svg'), ratio: 0.1, layer: 'Cut' };
+    return [
+      { type: 'pdf_thumb', pdf_path: pdf, output_path: join(folder, 'page.png') },
+      { ...cutLine, input: pdf, fallback_image_area: true },
+      ...(fault === 'ERR_PDF_TOO_COMPLEX' ? [] : [{ type: 'extract_pdf_dims', pdf_path: pdf }]),
+    ].map((args) => ({ fault, args }));
+  });
+  const daemon = spawn(process.execPath, [engine, 'daemon']);
+  const output = collect(daemon);
+  const last = { type: 'pdf_thumb', pdf_path: drawn, output_path: join(folder, 'page.png') };
+  const requests = [...commands, { fault: undefined, args: last }];
+  daemon.stdin.end(
+    requests.map(({ args }, at) => JSON.stringify({ req_id: String(at), cmd: 'convert', args })).join('\n'),
+  );
+  const results = messagesIn(await output).filter(({ ok }) => ok !== undefined);
+  expect(results.map(({ error }) => error)).toEqual(requests.map(({ fault }) => fault));
+});
+
+/** Of a protection that only its maker's readers can open. */
+const PASSWORD = '/Encrypt<</Filter/Other/V 4>>';
+
+function nestedForms(depth: number): string {
+  const form = (content: string, next = 0) =>
+    `<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Resources<<${next ? `/XObject<</X ${next} 0 R>>` : ''}>>/Length ${content.length}>>\nstream\n${content}\nendstream`;
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>>',
+    ...Array.from({ length: depth }, (_, at) => form('/X Do', at + 5)),
+    form('0 0 9 9 re f'),
+  ];
+  return `%PDF-1.7\n${objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join('')}trailer\n<</Root 1 0 R>>\n%%EOF`;
+}
 
 test('the engine ends when the application that started it is killed', async () => {
   const startEngine = `

@@ -66,7 +66,7 @@ test('prepares the queued parts that need it, each once, whatever is wrong with 
     good: { ok: true, cutline_source: 'image_area' },
     empty: { ok: false, error: 'ERR_NO_PATHS' },
     lost: { ok: false, error: 'ERR_PDF_NOT_FOUND' },
-    damaged: { ok: false, error: 'ERR_CONVERSION_FAILED_IN_LAYER|칼선' },
+    damaged: { ok: false, error: 'ERR_PDF_INCOMPLETE' },
   });
 
   expect(await run(outlines)).toEqual([{ filename: 'good.svg', ok: true }]);

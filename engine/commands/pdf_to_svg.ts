@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { CutLineSource } from '../../app/shared/engineCommands.ts';
-import type { CutLineFault } from '../../app/shared/partFaults.ts';
+import { type CutLineFault, isPdfFault, type PdfFault } from '../../app/shared/partFaults.ts';
 import { jobsWithoutOutline, takesCutLineFromPdf } from '../hotfolder/queuedJobs.ts';
 import { JobThreads } from '../jobThreads.ts';
 import { type CutLineJob, makeCutLine } from '../outline/makeCutLine.ts';
@@ -19,15 +19,16 @@ export const run: Command<'pdf_to_svg'> = async (payload, send) => {
     if (typeof answer === 'object') throw new Error(answer.fault);
     return { cutline_source: answer };
   }
-  const fail = (jobId: string, error: CutLineFault) => send({ job_id: jobId, ok: false, error });
+  const fail = (jobId: string, error: CutLineFault | PdfFault) => send({ job_id: jobId, ok: false, error });
   const jobs: (CutLineJob & { jobId: string })[] = [];
   for (const job of jobsWithoutOutline(payload.hotfolder_dir).filter(takesCutLineFromPdf)) {
     if (existsSync(job.pdf)) jobs.push({ jobId: job.id, pdfPath: job.pdf, outputPath: job.cutLine, search: payload });
     else fail(job.id, 'ERR_PDF_NOT_FOUND');
   }
   await threads.run(jobs, ({ jobId }, outcome) => {
-    if ('error' in outcome) fail(jobId, `ERR_CONVERSION_FAILED_IN_LAYER|${payload.layer}`);
-    else if (typeof outcome.value === 'object') fail(jobId, outcome.value.fault);
+    if ('error' in outcome) {
+      fail(jobId, isPdfFault(outcome.error) ? outcome.error : `ERR_CONVERSION_FAILED_IN_LAYER|${payload.layer}`);
+    } else if (typeof outcome.value === 'object') fail(jobId, outcome.value.fault);
     else send({ job_id: jobId, ok: true, cutline_source: outcome.value });
   });
   send({ job_id: 'complete', ok: true });

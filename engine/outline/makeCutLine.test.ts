@@ -126,5 +126,5 @@ test('half a file is not cut along half a line', () => {
   const half = join(folder, 'half.pdf');
   const whole = readFileSync(join(parts, 'reportlab-ink.pdf'));
   writeFileSync(half, whole.subarray(0, whole.length * 0.8));
-  expect(() => convert(half)).toThrow('its end is missing');
+  expect(() => convert(half)).toThrow('ERR_PDF_INCOMPLETE');
 });

@@ -6,7 +6,7 @@ import { type Curve, toRing } from '../pdf/curves.ts';
 import { CutLineFinder } from '../pdf/cutLines.ts';
 import { joinCurves } from '../pdf/joinCurves.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { withWholePdf } from '../pdf/openPdf.ts';
+import { withPdf } from '../pdf/openPdf.ts';
 import { readSilhouette } from './silhouette.ts';
 import { writeCutLine } from './svg.ts';
 
@@ -22,7 +22,7 @@ const DEFAULT_DPI = 300;
 
 /** Writes the cut line of a PDF's first page as an SVG. */
 export function makeCutLine({ pdfPath, outputPath, search }: CutLineJob): CutLineSource | { fault: CutLineFault } {
-  return withWholePdf(pdfPath, (pdf) => {
+  return withPdf(pdfPath, (pdf) => {
     const page = pdf.loadPage(0) as mupdf.PDFPage;
     try {
       const [left, top, right, bottom] = page.getBounds();

@@ -2,10 +2,16 @@ import { existsSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { workerData } from 'node:worker_threads';
 
+import { STACK_POINTER, withStackPointer } from './stackPointer.ts';
+
+interface Instance {
+  exports: { [STACK_POINTER]?: { value: number } };
+}
+
 // The compiler knows WebAssembly only together with a browser's window.
 declare const WebAssembly: {
   compile(code: Uint8Array): Promise<object>;
-  instantiate(compiled: object, imports: object): Promise<object>;
+  instantiate(compiled: object, imports: object): Promise<Instance>;
 };
 
 /**
@@ -17,18 +23,34 @@ export const mupdfWasm: object | undefined = workerData?.mupdfWasm ?? (await com
 
 async function compileBeside(): Promise<object | undefined> {
   const file = fileURLToPath(new URL('./mupdf-wasm.wasm', import.meta.url));
-  return existsSync(file) ? WebAssembly.compile(readFileSync(file)) : undefined;
+  return existsSync(file) ? WebAssembly.compile(withStackPointer(readFileSync(file))) : undefined;
 }
 
-if (mupdfWasm) {
-  const compiled = mupdfWasm;
-  // The library looks for its start options under this name.
-  Object.assign(globalThis, {
-    $libmupdf_wasm_Module: {
-      instantiateWasm(imports: object, done: (instance: object) => void) {
-        void WebAssembly.instantiate(compiled, imports).then(done);
-        return {};
-      },
-    },
-  });
+/** What the library makes of its start options: it adds its functions. */
+interface Library {
+  _wasm_malloc?(size: number): number;
+  instantiateWasm(imports: object, done: (instance: Instance) => void): object;
+}
+
+let instance: Instance | undefined;
+const library: Library = {
+  instantiateWasm(imports, done) {
+    void WebAssembly.instantiate(mupdfWasm!, imports).then((started) => {
+      instance = started;
+      done(started);
+    });
+    return {};
+  },
+};
+if (mupdfWasm) Object.assign(globalThis, { $libmupdf_wasm_Module: library }); // It looks for them under this name.
+
+const STACK_SIZE = 2 * 1024 * 1024;
+
+/**
+ * Its own stack holds 64 KB: thirty forms inside each other overrun it, and then the library's data, unnoticed. With
+ * this one it gets as deep as it allows itself, and refuses what is deeper.
+ */
+export function enlargeStack(): void {
+  const pointer = instance?.exports[STACK_POINTER];
+  if (pointer && library._wasm_malloc) pointer.value = library._wasm_malloc(STACK_SIZE) + STACK_SIZE;
 }

@@ -1,31 +1,44 @@
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
+import { isPdfFault, type PdfFault } from '../../app/shared/partFaults.ts';
 import { hasItsEnd } from '../hasItsEnd.ts';
 import * as mupdf from './mupdf.ts';
 
 /** The library keeps file positions in 32 bits. */
 const LARGEST_FILE = 2 ** 31 - 1;
 
+/** What may stand behind the end of a complete PDF, in bytes. */
+const MOST_BEHIND_END = 100_000;
+
 /** The library keeps fonts and pictures for the next page; emptying that store each time costs half of a thumbnail. */
 const FILES_BETWEEN_CLEANING = 20;
 let opened = 0;
 
-/** Opens a PDF for the time of `use`. The file is read piece by piece as needed, never as a whole. */
+/**
+ * Opens a PDF for the time of `use`. The file is read piece by piece as needed, never as a whole. What is wrong with
+ * it is thrown as a `PdfFault`, and whoever opens it finds the same one.
+ */
 export function withPdf<Result>(path: string, use: (pdf: mupdf.PDFDocument) => Result): Result {
+  if (!existsSync(path)) throw new Error('ERR_PDF_NOT_FOUND');
   const file = openSync(path, 'r');
   let stream: mupdf.Stream | undefined;
   let pdf: mupdf.Document | undefined;
   try {
     const { size } = fstatSync(file);
-    if (size > LARGEST_FILE) throw new Error('PDF files of 2 GB and more cannot be opened');
+    if (size > LARGEST_FILE) throw fault('ERR_PDF_TOO_LARGE');
     stream = new mupdf.Stream({
       fileSize: () => size,
       read: (memory, offset, length, position) => readSync(file, memory, offset, length, position),
       close: () => undefined,
     });
     pdf = mupdf.Document.openDocument(stream, 'application/pdf');
-    if (!(pdf instanceof mupdf.PDFDocument)) throw new Error('The file is no PDF');
-    if (pdf.needsPassword()) throw new Error('The PDF is protected by a password');
+    if (!(pdf instanceof mupdf.PDFDocument)) throw fault('ERR_NO_PDF');
+    if (pdf.needsPassword()) throw fault('ERR_PDF_PASSWORD');
+    // What a copy that was broken off has left opens too, and shows no cut line or half of the picture.
+    if (pdf.wasRepaired() && !hasItsEnd(path, '.pdf', MOST_BEHIND_END)) throw fault('ERR_PDF_INCOMPLETE');
+    if (!hasFirstPage(pdf)) throw fault(pdf.wasRepaired() ? 'ERR_PDF_DAMAGED' : 'ERR_PDF_NO_PAGE');
     return use(pdf);
+  } catch (error) {
+    throw faultBehind(error, path, file);
   } finally {
     pdf?.destroy();
     stream?.destroy();
@@ -34,18 +47,38 @@ export function withPdf<Result>(path: string, use: (pdf: mupdf.PDFDocument) => R
   }
 }
 
-/** What may stand behind the end of a complete PDF, in bytes. */
-const MOST_BEHIND_END = 100_000;
+const fault = (code: PdfFault, cause?: unknown) => new Error(code, { cause });
 
-/**
- * The same for a PDF that will be printed and cut. The library also opens what a copy that was broken off has left,
- * and shows it without the cut line or half of the picture.
- */
-export function withWholePdf<Result>(path: string, use: (pdf: mupdf.PDFDocument) => Result): Result {
-  return withPdf(path, (pdf) => {
-    if (pdf.wasRepaired() && !hasItsEnd(path, '.pdf', MOST_BEHIND_END)) {
-      throw new Error('The PDF is damaged: its end is missing');
-    }
-    return use(pdf);
-  });
+/** The number of pages that a document states may be wrong. */
+function hasFirstPage(pdf: mupdf.PDFDocument): boolean {
+  try {
+    pdf.loadPage(0).destroy();
+    return true;
+  } catch (error) {
+    if (isCrash(error)) throw error;
+    return false;
+  }
+}
+
+/** The library tells what it can't read by plain errors; those of the disk and of this program are no fault of the file. */
+function faultBehind(error: unknown, path: string, file: number): unknown {
+  if (isCrash(error)) return fault('ERR_PDF_TOO_COMPLEX', error);
+  if (!(error instanceof Error) || error.name !== 'Error' || 'syscall' in error || isPdfFault(error.message)) {
+    return error;
+  }
+  if (/\balloc|stack overflow/.test(error.message)) return fault('ERR_PDF_TOO_COMPLEX', error);
+  if (/encryption/.test(error.message)) return fault('ERR_PDF_PASSWORD', error);
+  if (!beginsAsPdf(file)) return fault('ERR_NO_PDF', error);
+  return fault(hasItsEnd(path, '.pdf', MOST_BEHIND_END) ? 'ERR_PDF_DAMAGED' : 'ERR_PDF_INCOMPLETE', error);
+}
+
+/** The library's compiled code ran out of its stack or memory. */
+export function isCrash(error: unknown): boolean {
+  return error instanceof RangeError || (error instanceof Error && error.name === 'RuntimeError');
+}
+
+function beginsAsPdf(file: number): boolean {
+  const start = Buffer.alloc(1024); // Programs may write something before it.
+  readSync(file, start, 0, start.length, 0);
+  return start.includes('%PDF-');
 }

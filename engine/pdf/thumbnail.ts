@@ -2,7 +2,7 @@ import type { EngineCommands } from '../../app/shared/engineCommands.ts';
 import { writeWhole } from '../files.ts';
 import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
-import { withWholePdf } from './openPdf.ts';
+import { withPdf } from './openPdf.ts';
 
 /** Keeps the picture of a page that is a thousand times higher than wide within memory. */
 const GREATEST_HEIGHT = 10_000;
@@ -18,7 +18,7 @@ export type DrawnPage = EngineCommands['pdf_thumb']['result'];
 
 /** Draws the first page on white as a PNG file. */
 export function drawThumbnail({ pdfPath, outputPath, width }: Thumbnail): DrawnPage {
-  return withWholePdf(pdfPath, (pdf) => {
+  return withPdf(pdfPath, (pdf) => {
     const page = pdf.loadPage(0) as mupdf.PDFPage;
     try {
       const [left, top, right, bottom] = page.getBounds();

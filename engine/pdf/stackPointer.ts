@@ -1,0 +1,42 @@
+export const STACK_POINTER = 'stackPointer';
+
+const EXPORTS = 7;
+const GLOBAL = 3;
+
+/**
+ * Compiled code (WebAssembly) that also exports its first global variable, which by the compilers' convention tells
+ * where its stack goes on.
+ */
+export function withStackPointer(code: Uint8Array): Uint8Array {
+  for (let at = 8; at < code.length; ) {
+    const section = readNumber(code, at + 1);
+    const end = section.end + section.value;
+    if (code[at] === EXPORTS) {
+      const count = readNumber(code, section.end);
+      const added = [STACK_POINTER.length, ...Buffer.from(STACK_POINTER), GLOBAL, 0];
+      const content = Buffer.concat([
+        Buffer.from([...writeNumber(count.value + 1), ...added]),
+        code.subarray(count.end, end),
+      ]);
+      const head = Buffer.from([EXPORTS, ...writeNumber(content.length)]);
+      return Buffer.concat([code.subarray(0, at), head, content, code.subarray(end)]);
+    }
+    at = end;
+  }
+  return code;
+}
+
+/** Seven bits a byte, the lowest first; the eighth says that more follow. */
+function readNumber(code: Uint8Array, start: number): { value: number; end: number } {
+  let value = 0;
+  let end = start;
+  for (let shift = 0; ; shift += 7) {
+    const byte = code[end++]!;
+    value |= (byte & 127) << shift;
+    if (byte < 128) return { value, end };
+  }
+}
+
+function writeNumber(value: number): number[] {
+  return value < 128 ? [value] : [(value & 127) | 128, ...writeNumber(value >> 7)];
+}
