@@ -1,6 +1,5 @@
 import { messageOf } from '../../app/shared/errors.ts';
 import type { Path } from '../../app/shared/geometry/path.ts';
-import { isPdfFault } from '../../app/shared/partFaults.ts';
 import type { Drawing } from '../pdf/drawing.ts';
 import { Matrix } from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
@@ -34,8 +33,7 @@ export function copyPages(writer: PdfWriter, parts: readonly PartPage[], rules: 
         });
       });
     } catch (error) {
-      const reason = messageOf(error);
-      throw new Error(isPdfFault(reason) ? `${reason}|${path}` : `${path}: ${reason}`);
+      throw new Error(`${path}: ${messageOf(error)}`);
     }
   }
   return forms;

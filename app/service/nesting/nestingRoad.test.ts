@@ -140,7 +140,7 @@ it('leaves every part in the queue when the PDF could not be made', async () => 
   const result = await road.nest(items);
   expect(result).toMatchObject({ totalParts: 2, pdfResult: null, nestedPdfSize: 0, nestedThumbPath: null });
   // What the user will read names the part.
-  expect(await readPdfFailure(dirname(result.nestedPdfPath!))).toContain('house.pdf: ENOENT');
+  expect(await readPdfFailure(dirname(result.nestedPdfPath!))).toContain('house.pdf: ERR_PDF_NOT_FOUND');
   await expect(road.confirm(result)).rejects.toThrow('The sheet has no PDF');
   expect(readdirSync(join(workFolder, 'queued')).sort()).toEqual(['corner', 'house']);
   expect(recordedCopies(result.processId)).toEqual([]);
