@@ -21,7 +21,7 @@ const { run, text, click, shows } = pageOf(application);
 const isShown = (selector: string) => run(`document.querySelector('${selector}').checkVisibility()`);
 
 it('starts in the saved language, shows the kept login, and changes the language without a reload', async () => {
-  await shows('#pageTitle', '顧客受付');
+  await shows('#pageTitle', '入稿受付');
   await shows('#moxtrelStatus', 'Studio <b>');
   await vi.waitFor(async () => expect(await run('sidebarLangSelect.value')).toBe('ja'), soon);
   const withoutText = `[...document.querySelectorAll('[data-i18n]:not([data-i18n-attr])')].filter((element) => !element.textContent)`;

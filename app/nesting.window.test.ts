@@ -55,10 +55,10 @@ it('nests dropped parts by keyboard, through a change of language and a reload, 
   const bar = makePdf(inUserData('bar.pdf'), { size: [120, 40], content: '0 0 1 rg 10 10 100 20 re f' });
   await application.drop([square, bar], '#nestThumbsList');
   await shows('#nestThumbsCount', 'Waiting: 2');
-  await becomes('nestingSpinnerOverlay', false);
+  await becomes('nestDropProgress', false);
 
   await run('keyringSelectAll.focus()');
-  await tabTo('.thumb-quantity-input');
+  await tabTo('.thumb-item');
   await application.press('1', '2');
   await application.press('Escape');
   await tabTo('#startNesting', 'Shift+Tab');
@@ -109,7 +109,7 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
   ];
   await application.drop(files, '#sheetThumbsList');
   await shows('.summary', 'Total 3|2 Sheet| Placed 2| Unplaced 1');
-  await becomes('nestingSpinnerOverlay', false);
+  await becomes('sheetDropProgress', false);
   const row = (name: string) => `.thumb-item:has([title="${name}"])`;
   expect(await text(`${row('poster.pdf')} .size`)).toBe('300×200mm');
 

@@ -19,6 +19,10 @@ afterAll(() => application.remove());
 
 const { run, text, click, shows } = pageOf(application);
 const row = (name: string) => `.thumb-item:has([title="${name}"])`;
+const partNames = `[...document.querySelectorAll('.thumb-item')].map((row) => row.ariaLabel)`;
+const focused = () =>
+  run(`(({ id, className }, part) => (id || className) + (part ? ' of ' + part.ariaLabel : ''))(
+    document.activeElement, document.activeElement.closest('.thumb-item'))`);
 const quantity = (name: string) => run(`document.querySelector('${row(name)} .thumb-quantity-input').value`);
 
 it('asks for its folders, and saves the settings', async () => {
@@ -38,7 +42,7 @@ it('asks for its folders, and saves the settings', async () => {
   expect(saved('nesting_options.json')).toMatchObject({ gap: 1.5, width: 600, nfpRotations: '0,180' });
 });
 
-it('takes dropped PDFs in, and tells what became of each', async () => {
+it('takes every drop in while earlier files are still being prepared, and tells what became of each', async () => {
   const heart = makePdf(inUserData('heart <1>.pdf'), { size: [100, 200], content: '1 0 0 rg 20 20 60 160 re f' });
   const blank = makePdf(inUserData('blank.pdf'), { size: [200, 100] });
   const notes = inUserData('notes.txt');
@@ -46,9 +50,11 @@ it('takes dropped PDFs in, and tells what became of each', async () => {
   await application.drop([notes], '#nestThumbsList');
   await shows('.toast', 'Only PDF files are supported.');
 
-  await application.drop([heart, blank, notes], '#nestThumbsList');
-  await shows('.toast', '2 files have been added.');
-  await vi.waitFor(async () => expect(await run('nestingSpinnerOverlay.checkVisibility()')).toBe(false), soon);
+  await application.drop([heart, notes], '#nestThumbsList');
+  await shows('.toast', '1 files have been added.');
+  expect(await text('#nestDropProgress')).toMatch(/^● Preparing PDF file\.\.\. \d+sec$/);
+  await application.drop([blank], '#nestThumbsList');
+  await vi.waitFor(async () => expect(await run('nestDropProgress.checkVisibility()')).toBe(false), soon);
   await shows('#nestThumbsCount', 'Waiting: 1 Failed: 1');
   expect(await text(`${row('blank.pdf')} .reason`)).toBe('No paths found');
   expect(await text(`${row('heart <1>.pdf')} .tags`)).toBe('Auto cut line');
@@ -59,13 +65,33 @@ it('takes dropped PDFs in, and tells what became of each', async () => {
 });
 
 it('lets the mouse move rows, and select digits inside a quantity', async () => {
-  const names = `[...document.querySelectorAll('.thumb-item')].map((row) => row.ariaLabel)`;
-  const [first, second] = (await run(names)) as [string, string];
+  const [first, second] = (await run(partNames)) as [string, string];
   await application.drag(`${row(first)} .thumb-name`, `${row(second)} .thumb-name`);
-  expect(await run(names)).toEqual([second, first]);
+  expect(await run(partNames)).toEqual([second, first]);
   await application.drag(`${row('heart <1>.pdf')} .thumb-quantity-input`, `${row('heart <1>.pdf')} .icon-btn`);
   expect(await run('String(getSelection())')).toBe('1');
-  expect(await run(names)).toEqual([second, first]);
+  expect(await run(partNames)).toEqual([second, first]);
+});
+
+it('leads the keyboard from row to row, into the quantities, and on behind the list', async () => {
+  const [first, second] = (await run(partNames)) as [string, string];
+  const ticked = () => run(`[...document.querySelectorAll('.thumb-item input:checked')].map((box) => box.ariaLabel)`);
+  await run('keyringDeleteSelected.focus()');
+  await application.press('Tab', 'ArrowDown', ' ');
+  expect(await ticked()).toEqual([second]);
+  await application.press('Home', ' ', 'End', ' ');
+  expect(await ticked()).toEqual([first]);
+  await application.press('Home', ' ');
+
+  await run(`document.querySelector('${row('heart <1>.pdf')}').focus()`);
+  await application.press('7', 'Tab');
+  expect([await focused(), await quantity('heart <1>.pdf')]).toEqual(['thumb-quantity-input of heart <1>.pdf', '7']);
+  await application.press('Escape', 'Enter');
+  await shows('.stage-head .cut', 'heart <1>.pdf');
+  await application.press('Tab');
+  expect(await focused()).toBe('workspace-tab active');
+  await application.press('Shift+Tab', '1');
+  expect(await quantity('heart <1>.pdf')).toBe('1');
 });
 
 it('keeps ticks, focus and quantities when the list changes under the hand, also in another language', async () => {
@@ -89,11 +115,13 @@ it('keeps ticks, focus and quantities when the list changes under the hand, also
 });
 
 it('deletes the ticked parts with their folders, and finds the others after a reload', async () => {
+  await run(`document.querySelector('${row('blank.pdf')}').focus()`);
   await click('#keyringDeleteSelected');
   await shows('#deleteConfirmOverlay .question', '삭제하시겠습니까?');
   await application.press('Tab', 'Enter');
   await shows('#nestThumbsCount', '대기: 1');
   expect(readdirSync(inUserData('hotfolder', 'queued'))).toHaveLength(1);
+  expect(await focused()).toMatch(/^thumb-item.* of heart <1>\.pdf$/);
 
   await application.reload();
   await vi.waitFor(async () => {

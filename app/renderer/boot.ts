@@ -28,7 +28,13 @@ async function savedLanguage(): Promise<string> {
   }
 }
 
-/** A file dropped beside a drop zone must not open in place of the window's page. */
+/** A file dropped beside a drop zone must not open in place of the window's page; the pointer says so in advance. */
 function keepStrayDropsOut(): void {
-  for (const type of ['dragover', 'drop']) window.addEventListener(type, (event) => event.preventDefault());
+  for (const type of ['dragover', 'drop'] as const) {
+    window.addEventListener(type, (event) => {
+      if (event.defaultPrevented) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+    });
+  }
 }

@@ -1,9 +1,12 @@
 import { t } from '../i18nRenderer.ts';
+import { html, type Markup } from './markup.ts';
 import { coverPage } from './pageCover.ts';
 
 export interface SpinnerParts {
   /** Colour of the dot before the text: a running nesting is red, files on their way are orange. */
   readonly dot: keyof typeof DOT_COLOURS;
+  /** Id of a `spinnerStrip` that shows it; without one it covers the whole window. */
+  readonly strip?: string;
   /** Ends the spinner after this time without a `progress` call. */
   readonly stallMs?: number;
   readonly onStall?: () => void;
@@ -11,9 +14,14 @@ export interface SpinnerParts {
 
 const DOT_COLOURS = { red: 'var(--stop)', orange: 'var(--warn)', green: 'var(--done)' };
 
+/** One line for work in progress that leaves the page to the user. */
+export function spinnerStrip(id: string): Markup {
+  return html`<div class="strip spinner-strip" id="${id}" role="status"><p></p></div>`;
+}
+
 /**
- * Work in progress that covers the whole window, with the seconds it has taken so far. All spinners share the
- * one overlay of the page, so each only ever ends what it has shown itself.
+ * Work in progress, with the seconds it has taken so far. All spinners that cover the window share the one overlay of
+ * the page, so each only ever ends what it has shown itself.
  */
 export class Spinner {
   readonly #parts: SpinnerParts;
@@ -34,15 +42,15 @@ export class Spinner {
     const started = Date.now();
     const write = () => {
       const seconds = Math.floor((Date.now() - started) / 1000);
-      writeText(t(textKey), this.#parts.dot, `${seconds}${t('nest.seconds')}`);
+      this.#place?.classList.add('active'); // A strip may have been drawn anew with its page.
+      this.#write(t(textKey), this.#parts.dot, `${seconds}${t('nest.seconds')}`);
     };
     clearInterval(this.#ticker);
     this.#ticker = setInterval(write, 1000);
     this.#shown = true;
     this.progress();
     write();
-    overlay()?.classList.add('active');
-    coverPage(this, true);
+    if (!this.#parts.strip) coverPage(this, true);
   }
 
   /** Something has moved on: the time after which the work counts as stalled begins again. */
@@ -59,7 +67,7 @@ export class Spinner {
   /** Stops the count and shows another text in its place. */
   say(text: string, dot = this.#parts.dot): void {
     clearInterval(this.#ticker);
-    writeText(text, dot);
+    this.#write(text, dot);
   }
 
   hide(): void {
@@ -67,24 +75,24 @@ export class Spinner {
     this.#shown = false;
     clearInterval(this.#ticker);
     clearTimeout(this.#stall);
-    overlay()?.classList.remove('active');
-    coverPage(this, false);
+    this.#place?.classList.remove('active');
+    if (!this.#parts.strip) coverPage(this, false);
   }
-}
 
-function overlay(): HTMLElement | null {
-  return document.getElementById('nestingSpinnerOverlay');
-}
+  get #place(): HTMLElement | null {
+    return document.getElementById(this.#parts.strip ?? 'nestingSpinnerOverlay');
+  }
 
-function writeText(text: string, dot: keyof typeof DOT_COLOURS, time = ''): void {
-  const line = overlay()?.querySelector<HTMLElement>('.nesting-spinner-text');
-  if (!line) return;
-  delete line.dataset['i18n']; // From here on the spinner says what stands there.
-  // A screen reader reads out what changes, but must not count the seconds aloud.
-  if (line.childElementCount === 0)
-    line.innerHTML = '<span class="mark">●</span> <span></span> <span aria-hidden="true"></span>';
-  const [mark, said, counted] = line.children as HTMLCollectionOf<HTMLElement>;
-  mark!.style.color = DOT_COLOURS[dot];
-  if (said!.textContent !== text) said!.textContent = text;
-  counted!.textContent = time;
+  #write(text: string, dot: keyof typeof DOT_COLOURS, time = ''): void {
+    const line = this.#place?.querySelector('p');
+    if (!line) return;
+    delete line.dataset['i18n']; // From here on the spinner says what stands there.
+    // A screen reader reads out what changes, but must not count the seconds aloud.
+    if (line.childElementCount === 0)
+      line.innerHTML = '<span class="mark">●</span> <span></span> <span aria-hidden="true"></span>';
+    const [mark, said, counted] = line.children as HTMLCollectionOf<HTMLElement>;
+    mark!.style.color = DOT_COLOURS[dot];
+    if (said!.textContent !== text) said!.textContent = text;
+    counted!.textContent = time;
+  }
 }

@@ -82,16 +82,16 @@ export class NestingStatusTable {
     start.setDate(start.getDate() - DAYS_SHOWN);
     container.innerHTML = html`
       <div class="filter">
-        <label for="${id}StartDate">${t('info.startDate')}</label>
+        <label for="${id}StartDate" data-i18n="info.startDate">${t('info.startDate')}</label>
         <input type="date" class="field" id="${id}StartDate" value="${isoDate(start)}">
-        <label for="${id}EndDate">~ ${t('info.endDate')}</label>
+        ~ <label for="${id}EndDate" data-i18n="info.endDate">${t('info.endDate')}</label>
         <input type="date" class="field" id="${id}EndDate" value="${isoDate(new Date())}">
-        <button type="button" class="btn" id="${id}SearchBtn">${t('info.search')}</button>
+        <button type="button" class="btn" id="${id}SearchBtn" data-i18n="info.search">${t('info.search')}</button>
         <span class="count" id="${id}Count"></span>
       </div>
       <div class="table-wrap">
         <table class="table">
-          <thead><tr>${COLUMNS.map(headCell)}${buttons.map((button) => html`<th>${t(`info.${button}`)}</th>`)}</tr></thead>
+          <thead><tr>${COLUMNS.map(headCell)}${buttons.map((button) => headCell(`info.${button}`))}</tr></thead>
           <tbody id="${id}TableBody"></tbody>
         </table>
       </div>`.text;
@@ -136,7 +136,7 @@ export class NestingStatusTable {
     return html`
       <tr>
         <td class="num">${number}</td><td>${row.sheet_number}</td><td class="num">${row.total_parts}</td>
-        <td class="path" title="${folder}">${folder}</td><td>${row.created_at}</td>${buttons}
+        <td class="path" title="${folder}">${folder}</td><td>${unbroken(row.created_at)}</td>${buttons}
       </tr>`;
   }
 
@@ -185,7 +185,13 @@ async function open({ dataset }: HTMLButtonElement): Promise<void> {
 
 function headCell(key: string): Markup {
   const alignment = { 'info.colNo': 'num', 'info.colTotalParts': 'num', 'info.colPath': 'path' }[key] ?? '';
-  return html`<th class="${alignment}">${t(key)}</th>`;
+  return html`<th class="${alignment}" data-i18n="${key}">${t(key)}</th>`;
+}
+
+/** A date and a time, which may stand in two lines, but have no break of their own. */
+function unbroken(moment: string): Markup {
+  const [day, time] = moment.split(' ');
+  return html`<span class="whole">${day}</span> <span class="whole">${time}</span>`;
 }
 
 /** The day of a local date, as YYYY-MM-DD. */

@@ -9,24 +9,32 @@ export interface PartListEvents {
   deleteAsked(uuid: string): void;
   /** The user has put the rows in this order. */
   moved(uuids: string[]): void;
-  /** Escape: the focus leaves the quantities, which Tab only follows up and down. */
-  left(): void;
 }
 
 const ROW = '.thumb-item';
 const QUANTITY = '.thumb-quantity-input';
 
-/** The rows of the part list. It can be drawn again at any time: ticks, focus and loaded thumbnails stay. */
+/**
+ * The rows of the part list. It can be drawn again at any time: ticks, focus and loaded thumbnails stay.
+ *
+ * For the keyboard the whole list is one stop on the way of Tab, its entrance: from there arrows, Home and End lead to
+ * the other rows, and left and right to what a row holds. Quantities alone are filled in one after another with Tab;
+ * Escape leads from there back to the row.
+ */
 export class PartListView {
   readonly #list: HTMLElement;
   readonly #events: PartListEvents;
   /** The rows by the markup they were made of. */
   #drawn = new Map<string, HTMLElement>();
   #isDrawing = false;
+  /** The part whose row had the focus last. */
+  #entrance = '';
 
   constructor(list: HTMLElement, events: PartListEvents) {
     this.#list = list;
     this.#events = events;
+    list.tabIndex = -1; // It takes the focus over from its last row.
+    list.addEventListener('focusin', ({ target }) => this.#focusCame(target));
     list.addEventListener('click', (event) => this.#clicked(event));
     list.addEventListener('keydown', (event) => this.#keyPressed(event));
     list.addEventListener('error', ({ target }) => this.#replacePicture(target), { capture: true });
@@ -69,6 +77,16 @@ export class PartListView {
       // Whoever has just emptied the field types a new number next; it must not land behind the old one.
       if (focus.isEmptied) quantity.value = '';
     }
+    this.#markEntrance();
+    if (focus) this.#keepFocus(focus.line);
+  }
+
+  /** Takes single rows away. */
+  remove(uuids: readonly string[]): void {
+    const focus = this.#focusedControl();
+    for (const row of this.#rows) if (uuids.includes(uuidOf(row))) row.remove();
+    this.#markEntrance();
+    if (focus) this.#keepFocus(focus.line);
   }
 
   /** The new form of a row keeps the tick and the thumbnail of the old one. */
@@ -91,27 +109,100 @@ export class PartListView {
     return [...this.#list.querySelectorAll<HTMLElement>(ROW)];
   }
 
-  /** The next drawing builds the row again, and with it tries the thumbnail again. */
+  /**
+   * The thumbnail of a part that is being prepared may still come. The next drawing builds the row again, and with it
+   * tries the thumbnail again.
+   */
   #replacePicture(target: EventTarget | null): void {
     if (!(target instanceof HTMLImageElement)) return;
     const row = target.closest(ROW);
-    target.replaceWith('No Image');
+    target.replaceWith(row?.matches('.processing') ? '' : 'No Image');
     for (const [text, drawn] of this.#drawn) if (drawn === row) this.#drawn.delete(text);
   }
 
+  // ---- Focus and keys ------------------------------------------------------------------------
+
   #focusedControl() {
     const focused = document.activeElement;
-    const row = focused?.closest<HTMLElement>(ROW);
+    const row = rowAround(focused);
     if (!row || !this.#list.contains(row)) return null;
     return {
       uuid: uuidOf(row),
+      line: this.#rows.indexOf(row),
       control: controlsOf(row).indexOf(focused as HTMLElement),
       isEmptied: focused === quantityOf(row) && quantityOf(row).value === '',
     };
   }
 
+  /** When the row with the focus has gone, the one that took its place gets it. */
+  #keepFocus(line: number): void {
+    if (this.#list.contains(document.activeElement)) return;
+    const rows = this.#rows;
+    (rows[Math.min(line, rows.length - 1)] ?? this.#list).focus();
+  }
+
+  #focusCame(target: EventTarget | null): void {
+    const row = rowAround(target);
+    if (!row || uuidOf(row) === this.#entrance) return;
+    this.#entrance = uuidOf(row);
+    this.#markEntrance();
+  }
+
+  #markEntrance(): void {
+    const rows = this.#rows;
+    const entrance = rows.find((row) => uuidOf(row) === this.#entrance) ?? rows[0];
+    for (const row of rows) row.tabIndex = row === entrance ? 0 : -1;
+  }
+
+  #keyPressed(event: KeyboardEvent): void {
+    const { target, key } = event;
+    const row = rowAround(target);
+    if (!row || !(target instanceof HTMLElement) || event.isComposing) return;
+    if (event.ctrlKey || event.altKey || event.metaKey) return;
+    const goal = target.matches(QUANTITY) ? this.#goalFromQuantity(row, event) : this.#goalFromRow(row, target, key);
+    if (goal) {
+      event.preventDefault();
+      goTo(goal);
+    } else if (target === row) {
+      this.#rowKeyPressed(row, event);
+    }
+  }
+
+  /** The arrows, Home and End belong to the number. */
+  #goalFromQuantity(row: HTMLElement, { key, shiftKey }: KeyboardEvent): HTMLElement | undefined {
+    if (key === 'Escape') return row;
+    if (key !== 'Tab') return undefined;
+    const fields = [...this.#list.querySelectorAll<HTMLElement>(`${QUANTITY}:enabled`)];
+    const field = quantityOf(row);
+    return fields[fields.indexOf(field) + (shiftKey ? -1 : 1)] ?? field;
+  }
+
+  #goalFromRow(row: HTMLElement, control: HTMLElement, key: string): HTMLElement | undefined {
+    const rows = this.#rows;
+    const controls = controlsOf(row).filter((one) => !one.matches(':disabled'));
+    const [line, place] = [rows.indexOf(row), controls.indexOf(control)];
+    const goals: Partial<Record<string, HTMLElement | undefined>> = {
+      ArrowUp: rows[line - 1],
+      ArrowDown: rows[line + 1],
+      Home: rows[0],
+      End: rows.at(-1),
+      ArrowLeft: controls[place - 1],
+      ArrowRight: controls[place + 1],
+      Escape: row,
+    };
+    return goals[key];
+  }
+
+  #rowKeyPressed(row: HTMLElement, event: KeyboardEvent): void {
+    const { key } = event;
+    if (/^\d$/.test(key)) goTo(quantityOf(row)); // The digit is typed there.
+    if (key === 'Enter') this.#open(row);
+    if (key === ' ') boxOf(row).click();
+    if (key === 'Enter' || key === ' ') event.preventDefault();
+  }
+
   #clicked({ target }: MouseEvent): void {
-    const row = target instanceof Element ? target.closest<HTMLElement>(ROW) : null;
+    const row = rowAround(target);
     if (!row || target instanceof HTMLInputElement) return;
     if (target instanceof HTMLButtonElement) this.#events.deleteAsked(uuidOf(row));
     else this.#open(row);
@@ -122,25 +213,9 @@ export class PartListView {
     for (const other of this.#rows) other.classList.toggle('selected', other === row);
     this.#events.opened(uuidOf(row));
   }
-
-  #keyPressed(event: KeyboardEvent): void {
-    const { target, key } = event;
-    if (!(target instanceof HTMLElement) || event.isComposing) return;
-    if (target.matches(ROW) && (key === 'Enter' || key === ' ')) {
-      event.preventDefault();
-      this.#open(target);
-    }
-    if (!target.matches(QUANTITY)) return;
-    if (key === 'Escape') this.#events.left();
-    if (key !== 'Tab') return;
-    event.preventDefault();
-    const fields = [...this.#list.querySelectorAll<HTMLInputElement>(`${QUANTITY}:enabled`)];
-    const next = fields[fields.indexOf(target as HTMLInputElement) + (event.shiftKey ? -1 : 1)];
-    next?.focus();
-    next?.select();
-  }
 }
 
+const rowAround = (target: EventTarget | null) => (target instanceof Element ? target.closest<HTMLElement>(ROW) : null);
 const uuidOf = (row: HTMLElement) => row.dataset['uuid'] ?? '';
 const boxOf = (row: HTMLElement) => row.querySelector<HTMLInputElement>('[type=checkbox]')!;
 const quantityOf = (row: HTMLElement) => row.querySelector<HTMLInputElement>(QUANTITY)!;
@@ -155,6 +230,11 @@ function putInOrder(list: HTMLElement, children: readonly HTMLElement[]): void {
     if (child === next) next = next.nextElementSibling;
     else list.insertBefore(child, next);
   }
+}
+
+function goTo(control: HTMLElement): void {
+  control.focus();
+  if (control instanceof HTMLInputElement && control.matches(QUANTITY)) control.select();
 }
 
 function focusAgain(control: HTMLElement | undefined): void {

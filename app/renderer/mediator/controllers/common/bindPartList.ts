@@ -11,7 +11,7 @@ export interface PartListPage {
   readonly list: HTMLElement;
   /** Whose hot folder takes new files in. */
   readonly product: HotFolderProduct;
-  readonly rows: Omit<PartListEvents, 'left'>;
+  readonly rows: PartListEvents;
   deleteTicked(ids: string[]): void;
   /** Files are on their way. They have arrived when the parts are in the list, and not before. */
   filesLeft(): void;
@@ -23,7 +23,7 @@ export interface PartListPage {
 export function bindPartList(page: PartListPage): PartListView {
   const { idPrefix, list } = page;
   const selectAll = element<HTMLInputElement>(`${idPrefix}SelectAll`);
-  const view = new PartListView(list, { ...page.rows, left: () => selectAll.focus() });
+  const view = new PartListView(list, page.rows);
   selectAll.addEventListener('change', () => view.tickAll(selectAll.checked));
   element(`${idPrefix}DeleteSelected`).addEventListener('click', () => page.deleteTicked(view.ticked));
   element(`${idPrefix}ImportFiles`).addEventListener('click', () => {

@@ -1,17 +1,17 @@
 import type { QueuedList } from '../../../../shared/jobs.ts';
 import { Spinner } from '../../../widgets/Spinner.ts';
 
-/** Without any sign of progress for this long, the window is given back to the user. */
+/** Without any sign of progress for this long, the user is told to look at the list. */
 const DROP_STALL_MS = 120_000;
 
-/** Covers the window from the drop of files until every part has its outline and its thumbnail. */
+/** Tells below the list, from the drop of files on, until every part has its outline and its thumbnail. */
 export class DropProgress {
   readonly #spinner: Spinner;
   #haveOutlines = false;
   #haveThumbnails = false;
 
   constructor(onStall: () => void) {
-    this.#spinner = new Spinner({ dot: 'orange', stallMs: DROP_STALL_MS, onStall });
+    this.#spinner = new Spinner({ dot: 'orange', strip: 'nestDropProgress', stallMs: DROP_STALL_MS, onStall });
   }
 
   start(): void {

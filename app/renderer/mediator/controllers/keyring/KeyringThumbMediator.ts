@@ -6,6 +6,7 @@ import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { element, elementIfThere } from '../../../widgets/element.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
+import { paced } from '../../../widgets/paced.ts';
 import { sortEntries } from '../../../widgets/rowOrder.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
@@ -21,6 +22,9 @@ import { entryOf } from './partEntries.ts';
 import { addNestLayoutStyles, partListPage } from './partListPage.ts';
 import { partRow } from './partRow.ts';
 
+/** Parts move on by the hundred; the list follows them this often. */
+const LIST_PAUSE_MS = 1000;
+
 /** The free-form nesting screen: the parts in the keyring hot folder, and how many copies of each are wanted. */
 export class ThumbnailMediator extends ScreenMediator implements PartList {
   readonly itemDataMap = new Map<string, PartQueueEntry>();
@@ -29,6 +33,9 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     this._showDropToast(t('thumb.dropTimeout'), 'error');
     this.#askForList();
   });
+  readonly #followParts = paced(() => {
+    if (elementIfThere('nestThumbsList')) this.#askForList();
+  }, LIST_PAUSE_MS);
   readonly #reportedFailures = new Set<string>();
   #view: PartListView | undefined;
   /** Counts the lists received: only the newest one is drawn. */
@@ -199,7 +206,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   respondToGetQueued(): void {
-    this.#drop.step();
+    this.#partMovedOn();
   }
 
   respondToCompletePdfToSvg(): void {
@@ -207,11 +214,16 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   respondToCompletePdfToPng(): void {
-    this.#drop.step();
+    this.#partMovedOn();
   }
 
   respondToUpdateJobVerifyStatus(): void {
+    this.#partMovedOn();
+  }
+
+  #partMovedOn(): void {
     this.#drop.step();
+    this.#followParts();
   }
 
   respondToPdfToSvgError({ error }: Notifications['PdfToSvgError']): void {

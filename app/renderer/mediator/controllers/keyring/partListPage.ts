@@ -1,6 +1,7 @@
 import { t } from '../../../i18nRenderer.ts';
 import { logo } from '../../../widgets/logo.ts';
 import { build, html, Markup } from '../../../widgets/markup.ts';
+import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { headerCount } from '../common/headerCount.ts';
 
@@ -9,7 +10,7 @@ const STYLES = new Markup(`
     .stage > .logo { width: 160px; height: 160px; opacity: 0.06; }
     .list:has(> .empty) { display: grid; place-items: center; }
     .dropping > .empty { visibility: hidden; }
-    .processing .thumb-name { padding-right: 88px; }
+    .split:has(#nestThumbsList) { grid-template-columns: clamp(392px, 44%, 560px) minmax(0, 1fr); }
     .thumb-item { contain: layout style size; }
     .filter { flex-wrap: wrap; }
     .filter label { white-space: nowrap; }
@@ -36,6 +37,7 @@ export function partListPage(): Markup {
           </span>
         </div>
         <div class="list" id="nestThumbsList"><p class="hint">${t('thumb.keyringPathHint')}</p></div>
+        ${spinnerStrip('nestDropProgress')}
       </section>
       <section id="nestWorkspace">
         ${workspaceTabs(['pdfPreview', 'thumb.pdfPreview'], ['nestingInfo', 'thumb.nestingInfo'])}

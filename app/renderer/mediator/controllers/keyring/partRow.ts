@@ -13,8 +13,8 @@ export function partRow(part: QueuedPartRow, entry: PartQueueEntry): Markup {
   const thumbnail = localFileAddress(joinPath(folder_path, 'derived', 'thumbs', `${job_id}.png`));
   const isFixed = entry.failed || entry.locked;
   return html`
-    <div class="thumb-item ${state}" data-uuid="${job_id}" draggable="true" tabindex="0" role="group" aria-label="${file_name}">
-      <input type="checkbox" aria-label="${file_name}">
+    <div class="thumb-item ${state}" data-uuid="${job_id}" draggable="true" tabindex="-1" role="group" aria-label="${file_name}">
+      <input type="checkbox" tabindex="-1" aria-label="${file_name}">
       <div class="thumb-pic"><img src="${thumbnail}" alt="" loading="lazy" draggable="false"></div>
       <div class="thumb-name">
         ${entry.failed && reasonLine(part)}
@@ -23,9 +23,9 @@ export function partRow(part: QueuedPartRow, entry: PartQueueEntry): Markup {
       </div>
       <div class="thumb-qty">
         <label>${t(entry.locked ? 'thumb.remaining' : 'thumb.qtyLabel')}</label>
-        <input class="thumb-quantity-input" type="number" min="1" value="${entry.quantity}" aria-label="${t('thumb.qtyLabel')}" ${isFixed && 'disabled'}>
+        <input class="thumb-quantity-input" type="number" tabindex="-1" min="1" value="${entry.quantity}" aria-label="${t('thumb.qtyLabel')}" ${isFixed && 'disabled'}>
       </div>
-      <button type="button" class="icon-btn sm danger sign ic-close" title="${t('thumb.delete')}" aria-label="${t('thumb.delete')}">✕</button>
+      <button type="button" tabindex="-1" class="icon-btn sm danger sign ic-close" title="${t('thumb.delete')}" aria-label="${t('thumb.delete')}">✕</button>
       ${state === 'processing' && html`<span class="busy"><i class="ring"></i>변환중...</span>`}
     </div>`;
 }

@@ -32,6 +32,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
 
   readonly #drop = new Spinner({
     dot: 'orange',
+    strip: 'sheetDropProgress',
     stallMs: DROP_STALL_MS,
     onStall: () => {
       showToast(t('thumb.dropTimeout'), 'error');
@@ -151,10 +152,8 @@ export class SheetNestThumbMediator extends ScreenMediator {
   }
 
   #removeJobs(jobIds: readonly string[]): void {
-    for (const jobId of jobIds) {
-      this.itemDataMap.delete(jobId);
-      rowOf(jobId)?.remove();
-    }
+    for (const jobId of jobIds) this.itemDataMap.delete(jobId);
+    this.#list?.remove(jobIds);
     if (this.itemDataMap.size === 0) this.#list?.draw([emptyList()]);
     this.#showCount();
   }

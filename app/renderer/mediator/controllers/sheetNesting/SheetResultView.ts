@@ -95,7 +95,7 @@ function summary({ stats }: SheetNestingResult): Markup {
   const unit = t('sheetNest.unit');
   return html`
     <div class="summary">
-      ${t('sheetNest.total')} <b>${stats.totalBoxes}</b>${unit}<i>|</i><b>${stats.pageCount}</b> Sheet<i>|</i>
+      ${t('sheetNest.total')} <b>${stats.totalBoxes}</b>${unit}<i>|</i><b>${stats.pageCount}</b> ${t('sheetNest.sheet')}<i>|</i>
       ${t('sheetNest.placed')} <b class="ok">${stats.placedCount}</b>${unit}<i>|</i>
       ${t('sheetNest.unplaced')} <b class="bad">${stats.unplacedCount}</b>${unit}
     </div>`;
@@ -115,7 +115,7 @@ function card(sheet: number, result: SheetNestingResult): Markup {
 /** Its number, how much of it is filled, and how many copies it holds. */
 export function sheetFacts(sheet: number, { pages, stats }: SheetNestingResult): Markup {
   return html`
-    <strong>Sheet ${sheet + 1}</strong>
+    <strong>${t('sheetNest.sheet')} ${sheet + 1}</strong>
     <span class="muted">(${stats.fillRates[sheet] ?? 0}%)</span>
     <span class="muted">${pages[sheet]?.length ?? 0}${t('sheetNest.unit')}</span>`;
 }

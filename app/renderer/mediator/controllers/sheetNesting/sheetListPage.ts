@@ -1,6 +1,7 @@
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
+import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { headerCount } from '../common/headerCount.ts';
 
@@ -16,6 +17,7 @@ export function sheetListPage(): Markup {
         <span class="acts">${button('sheetImportFiles', 'thumb.import')}${button('sheetDeleteSelected', 'thumb.delete')}</span>
       </div>
       <div class="list" id="sheetThumbsList">${emptyList()}</div>
+      ${spinnerStrip('sheetDropProgress')}
     </section>
     <section id="sheetWorkspace">
       ${workspaceTabs(['sheetPreview', 'thumb.nestingView'], ['nestingInfo', 'thumb.nestingInfo'])}
@@ -39,14 +41,14 @@ export function nothingPacked(): Markup {
 export function sheetRow(job: SheetJobRow): Markup {
   const { job_id, file_name, quantity } = job;
   return html`
-    <div class="thumb-item" data-uuid="${job_id}" draggable="true" role="group" aria-label="${file_name}">
-      <input type="checkbox" aria-label="${file_name}">
+    <div class="thumb-item" data-uuid="${job_id}" draggable="true" tabindex="-1" role="group" aria-label="${file_name}">
+      <input type="checkbox" tabindex="-1" aria-label="${file_name}">
       <div class="thumb-pic"><img alt="${file_name}" draggable="false" hidden></div>
       <div class="thumb-name"><span class="cut" title="${file_name}">${shortened(file_name)}</span>${sizeLine(job)}</div>
       <div class="thumb-qty">
-        <input class="thumb-quantity-input" type="number" min="1" value="${quantity || 1}" aria-label="${t('thumb.qtyLabel')}">
+        <input class="thumb-quantity-input" type="number" tabindex="-1" min="1" value="${quantity || 1}" aria-label="${t('thumb.qtyLabel')}">
       </div>
-      <button type="button" class="icon-btn sm danger sign ic-close" title="${t('thumb.delete')}" aria-label="${t('thumb.delete')}">✕</button>
+      <button type="button" tabindex="-1" class="icon-btn sm danger sign ic-close" title="${t('thumb.delete')}" aria-label="${t('thumb.delete')}">✕</button>
     </div>`;
 }
 
