@@ -2,6 +2,7 @@ import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import type { Service } from '../base/Service.ts';
 import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
 import type { WatcherDuties } from './HotFolderWatcher.ts';
+import { mendMarks } from './mendMarks.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
 import type { ThumbnailQueue } from './ThumbnailQueue.ts';
 import { hasUnfinishedParts } from './unfinishedParts.ts';
@@ -54,6 +55,7 @@ export class IncomingParts implements WatcherDuties {
     const { mediator, logger } = this.service;
     const isKnown = async (job_id: string) => (await mediator.request('DB.GET_JOB_DATA', { job_id })) !== null;
     for (const event of await unregisteredParts(this.#workPath, isKnown)) this.onJob(event);
+    await mendMarks(this.#workPath, mediator);
     if (!(await hasUnfinishedParts(this.#workPath, mediator))) return;
     logger.log(`[HotFolder] Earlier ${this.productType} parts are finished`);
     mediator.notification('PDF.PDF_TO_SVG', { workPath: this.#workPath, productType: this.productType });

@@ -4,6 +4,7 @@ import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import type { BurstEnd } from './Burst.ts';
 import type { WatcherDuties } from './HotFolderWatcher.ts';
+import { mendMarks } from './mendMarks.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
 import type { ThumbnailQueue } from './ThumbnailQueue.ts';
 import { unregisteredParts } from './unregisteredParts.ts';
@@ -36,6 +37,7 @@ export class IncomingSheets implements WatcherDuties {
     const database = serviceRegistry.get('sheetdb');
     if (!database) return;
     for (const event of await unregisteredParts(workPath, (jobId) => database.knows(jobId))) this.onJob(event);
+    await mendMarks(workPath, this.bus);
     const missing = await missingThumbnails(workPath, (jobId) => this.thumbnails.isPending(jobId));
     for (const thumbnail of missing) this.thumbnails.add(thumbnail);
   }

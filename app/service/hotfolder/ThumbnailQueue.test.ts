@@ -5,6 +5,7 @@ import type { EnginePayload } from '../../shared/engineCommands.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { EngineEnded } from '../engine/EngineEnded.ts';
 import { type DaemonRequest, getDaemon, type PythonDaemon, RequestExpired } from '../engine/pythonDaemon.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
 import { ThumbnailQueue } from './ThumbnailQueue.ts';
@@ -73,6 +74,8 @@ async function nextRun(number: number): Promise<Run> {
   return runs[number - 1]!;
 }
 
+const ended = (onPurpose = false) => new EngineEnded('process exited', onPurpose);
+
 it('draws ten at a time, each job once', async () => {
   const ids = Array.from({ length: 23 }, (_, i) => `job${i}`);
   expect(add(...ids, 'job0', 'job22')).toEqual([...ids.map(() => true), false, false]);
@@ -93,22 +96,42 @@ it('tries what a crash left unreported again, one by one, after everything that 
   const crashing = await nextRun(2);
   add('later');
   crashing.onMessage?.({ job_id: 'a', ok: true });
-  crashing.onMessage?.({ job_id: 'b', ok: false, error: 'no page' });
+  crashing.onMessage?.({ job_id: 'b', ok: false, error: 'ERR_PDF_NO_PAGE' });
   draw('c'); // It was finished, but not reported.
-  crashing.fail(new Error('crash'));
+  crashing.fail(ended());
 
   (await nextRun(3)).succeed();
-  (await nextRun(4)).fail(new Error('crashed again'));
+  (await nextRun(4)).fail(ended());
   await queue.idle();
   expect(runs.slice(2).map(({ jobs }) => jobs)).toEqual([['later'], ['d']]);
   await vi.waitFor(() => expect(raised).toEqual(['a done', 'b fail', 'c done', 'd fail']));
   await vi.waitFor(() => expect(existsSync(markerOf('b')) && existsSync(markerOf('d'))).toBe(true));
   expect([readFileSync(markerOf('b'), 'utf8'), readFileSync(markerOf('d'), 'utf8')]).toEqual([
-    'no page',
-    'crashed again',
+    'ERR_PDF_NO_PAGE',
+    'ERR_PDF_TOO_COMPLEX',
   ]);
   const missing = await missingThumbnails(workPath, (jobId) => jobId === 'later');
   expect(missing.map(({ jobId }) => jobId)).toEqual(['a', 'first']);
+});
+
+it('holds nothing against a file when the engine was ended once, could not be started, or ends with the application', async () => {
+  add('drawn-later');
+  runs[0]!.fail(ended());
+  (await nextRun(2)).onMessage?.({ job_id: 'drawn-later', ok: true });
+  runs[1]!.succeed();
+  await queue.idle();
+
+  add('never-seen');
+  (await nextRun(3)).fail(ended());
+  (await nextRun(4)).fail(new Error('spawn ENOENT'));
+  await queue.idle();
+
+  add('left', 'waiting');
+  (await nextRun(5)).fail(ended(true));
+  await queue.idle();
+  expect(raised).toEqual(['drawn-later done']);
+  expect(runs).toHaveLength(5);
+  expect(['never-seen', 'left', 'waiting'].map(markerOf).some(existsSync)).toBe(false);
 });
 
 it.each([

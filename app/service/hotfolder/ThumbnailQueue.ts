@@ -5,6 +5,7 @@ import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
 import { fileExists } from '../base/files.ts';
 import type { Service } from '../base/Service.ts';
+import { EngineEnded } from '../engine/EngineEnded.ts';
 import { getDaemon, RequestExpired } from '../engine/pythonDaemon.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { type Thumbnail, ThumbnailVerdicts } from './ThumbnailVerdicts.ts';
@@ -19,7 +20,7 @@ const THUMB_LATE_WAIT_MS = 600_000;
 
 /**
  * Draws the thumbnails of all hot folders, ten in one engine request, one request at a time. What a failed request
- * left unreported is tried again one by one, after everything that waits.
+ * left unreported is tried once more, one by one and each in a process of its own, after everything that waits.
  */
 export class ThumbnailQueue {
   readonly #waiting: Thumbnail[] = [];
@@ -69,9 +70,10 @@ export class ThumbnailQueue {
 
   async #drawBatch(batch: Thumbnail[]): Promise<void> {
     const { failure, unreported } = await this.#draw(batch, 'PdfThumb');
-    if (!failure) return;
-    if (unreported.length > 1) this.#retries.push(...unreported);
-    else for (const thumbnail of unreported) await this.#settle(thumbnail, failure);
+    if (!failure || this.#isClosing(failure)) return;
+    const [only] = unreported;
+    if (only && unreported.length === 1 && failure instanceof RequestExpired) await this.#settle(only, failure);
+    else this.#retries.push(...unreported);
 
     // The engine takes one request at a time: another one would only wait behind this one.
     if (failure instanceof RequestExpired) {
@@ -82,10 +84,20 @@ export class ThumbnailQueue {
   async #retry(thumbnail: Thumbnail): Promise<void> {
     if (await fileExists(thumbnail.outputPath)) return this.#succeed(thumbnail.jobId); // It was finished late.
     const { failure, unreported } = await this.#draw([thumbnail], 'PdfThumb-Retry');
-    if (failure && unreported.length > 0) await this.#settle(thumbnail, failure);
+    if (failure && !this.#isClosing(failure) && unreported.length > 0) await this.#settle(thumbnail, failure);
   }
 
-  async #draw(batch: Thumbnail[], label: string): Promise<{ failure: unknown; unreported: Thumbnail[] }> {
+  /** The application has ended its engine: the next start draws what is left. */
+  #isClosing(failure: unknown): boolean {
+    if (!(failure instanceof EngineEnded && failure.onPurpose)) return false;
+    this.#waiting.length = this.#retries.length = 0;
+    return true;
+  }
+
+  async #draw(
+    batch: Thumbnail[],
+    label: 'PdfThumb' | 'PdfThumb-Retry',
+  ): Promise<{ failure: unknown; unreported: Thumbnail[] }> {
     const unreported = new Map(batch.map((thumbnail) => [thumbnail.jobId, thumbnail]));
     const onMessage = ({ job_id = '', ok, error }: EngineMessage) => {
       const thumbnail = unreported.get(job_id);
@@ -107,7 +119,7 @@ export class ThumbnailQueue {
 
     let failure: unknown = null;
     try {
-      const daemon = getDaemon();
+      const daemon = label === 'PdfThumb' ? getDaemon() : null;
       if (daemon?.isReady) await daemon.send({ ...request, onLateMessage }).promise;
       else await spawnPython({ ...request, label }).promise;
     } catch (error) {
@@ -123,7 +135,7 @@ export class ThumbnailQueue {
   }
 
   async #settle(thumbnail: Thumbnail, failure: unknown): Promise<void> {
-    await this.#verdicts.settle(thumbnail, messageOf(failure));
+    await this.#verdicts.settle(thumbnail, failure);
     this.#pending.delete(thumbnail.jobId);
   }
 }

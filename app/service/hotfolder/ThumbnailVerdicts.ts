@@ -1,9 +1,10 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
-import { t } from '../../shared/i18n/i18n.ts';
+import { isPdfFault } from '../../shared/partFaults.ts';
 import { fileExists, replaceFile } from '../base/files.ts';
 import type { Service } from '../base/Service.ts';
+import { EngineEnded } from '../engine/EngineEnded.ts';
 
 export interface Thumbnail {
   jobId: string;
@@ -11,15 +12,16 @@ export interface Thumbnail {
   outputPath: string;
 }
 
+/** Stands for whatever says nothing to a shop: the part lists know it, and the next start tries such a part again. */
 const NO_REASON = 'PDF 변환 실패';
 
 /**
- * Records how each thumbnail turned out. A failure leaves a marker file, so that nobody tries again for ever, and a
+ * Records how each thumbnail turned out. A failure leaves a marker file, so that nobody tries again for ever, and its
  * reason in the job database, so that the user sees it. The engine may still finish a thumbnail whose time was up:
  * a success always wins, whichever comes first.
  */
 export class ThumbnailVerdicts {
-  readonly #failures = new Map<string, { text: string; markerWrite: Promise<void> }>();
+  readonly #failures = new Map<string, { reason: string; markerWrite: Promise<void> }>();
   readonly #lateSuccesses = new Set<string>();
 
   constructor(private readonly service: Pick<Service, 'mediator' | 'logger'>) {}
@@ -33,22 +35,29 @@ export class ThumbnailVerdicts {
     this.service.mediator.notification('DB.COMPLETE_PDF_TO_PNG', { job_id: jobId });
   }
 
-  fail(thumbnail: Thumbnail, reason = ''): void {
+  fail(thumbnail: Thumbnail, error = ''): void {
     const { jobId } = thumbnail;
-    if (this.#lateSuccesses.has(jobId)) return;
     const { mediator, logger } = this.service;
-    const known = reason || NO_REASON;
-    const text = t('thumb.pdfConversionFailed', { reason: known });
-    logger.warn(`[PdfThumb] Job ${jobId} failed: ${known}`);
-    this.#failures.set(jobId, { text, markerWrite: this.#writeMarker(thumbnail, known) });
-    mediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', { job_id: jobId, verify_status: 'fail', options_json: text });
+    logger.warn(`[PdfThumb] Job ${jobId} failed: ${error}`);
+    const wasDeleted = error === 'ERR_PDF_NOT_FOUND';
+    if (wasDeleted || this.#lateSuccesses.has(jobId)) return;
+    const reason = isPdfFault(error) ? error : NO_REASON;
+    this.#failures.set(jobId, { reason, markerWrite: this.#writeMarker(thumbnail, reason) });
+    mediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', {
+      job_id: jobId,
+      verify_status: 'fail',
+      options_json: reason,
+    });
     this.#refreshList();
   }
 
-  /** Settles a thumbnail that the engine never reported. */
-  async settle(thumbnail: Thumbnail, reason: string): Promise<void> {
-    if (await fileExists(thumbnail.outputPath)) this.succeed(thumbnail.jobId);
-    else if (!(await fileExists(markerOf(thumbnail)))) this.fail(thumbnail, reason);
+  /** Settles a thumbnail that the engine never reported, by how its run failed. */
+  async settle(thumbnail: Thumbnail, failure: unknown): Promise<void> {
+    if (await fileExists(thumbnail.outputPath)) return this.succeed(thumbnail.jobId);
+    if (await fileExists(markerOf(thumbnail))) return;
+    const brokeEngine = failure instanceof EngineEnded || /timeout/.test(messageOf(failure));
+    if (brokeEngine) this.fail(thumbnail, 'ERR_PDF_TOO_COMPLEX');
+    // An engine that could not even be started has not seen the file.
   }
 
   /** The engine has finished a thumbnail after its time was up. */
@@ -74,7 +83,7 @@ export class ThumbnailVerdicts {
 
     const { mediator } = this.service;
     const job = await mediator.request('DB.GET_JOB_DATA', { job_id: jobId });
-    const isStillOurs = job?.verify_status === 'fail' && job.options_json === failure.text;
+    const isStillOurs = job?.verify_status === 'fail' && job.options_json === failure.reason;
     if (isStillOurs) {
       mediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', { job_id: jobId, verify_status: '', options_json: '' });
     }

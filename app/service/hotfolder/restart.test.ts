@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makePdf } from '../../../engine/testing/makePdf.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import { runtime } from '../base/runtime.ts';
@@ -21,19 +21,31 @@ function startApplication(): void {
   const script = `
     const { importTypeScript } = await import('./tools/importTypeScript.js');
     const { startHotFolder } = await importTypeScript('app/service/hotfolder/hotFolderStage.ts');
-    await startHotFolder(${JSON.stringify(dropFolder)});`;
+    const { stop } = await startHotFolder(${JSON.stringify(dropFolder)});
+    process.on('SIGTERM', () => {
+      stop();
+      setTimeout(() => process.exit(), 500); // There is more to put away than the engine.
+    });`;
   application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'ignore' });
 }
 
-async function killApplication(): Promise<void> {
-  application.kill('SIGKILL');
+async function endApplication(how: 'SIGTERM' | 'SIGKILL'): Promise<void> {
+  application.kill(how);
   await once(application, 'exit');
 }
 
-afterAll(async () => {
-  await killApplication();
+beforeEach(() => {
+  for (const folder of [dropFolder, workPath]) rmSync(folder, { recursive: true, force: true });
+  for (const name of readdirSync(userDataDir)) if (name.startsWith('moxtrel_qk')) rmSync(join(userDataDir, name));
+  mkdirSync(dropFolder);
+});
+afterEach(async () => {
+  await endApplication('SIGKILL');
   killEngineProcesses();
 });
+
+const good = makePdf(join(userDataDir, 'good.pdf'), { size: [200, 100], content: '40 20 100 60 re f' });
+const drop = (name: string) => copyFileSync(good, join(dropFolder, name));
 
 /** Each part by the name of its file. */
 async function parts(): Promise<string[]> {
@@ -41,21 +53,17 @@ async function parts(): Promise<string[]> {
   const rows = new Map((database.prepare('SELECT * FROM jobs').all() as JobRow[]).map((row) => [row.job_id, row]));
   database.close();
   const jobIds = await queuedJobIds(workPath);
-  expect([...rows.keys()].sort()).toEqual(jobIds.sort());
+  expect([...rows.keys()]).toEqual(expect.arrayContaining(jobIds));
   const states = jobIds.map(async (jobId) => {
     const { ticket, thumb, flattened } = jobFiles(workPath, jobId);
     const name = (await readTicket(ticket))?.original_name;
-    if (existsSync(thumb) && existsSync(flattened)) return `${name} ready`;
-    return `${name} ${rows.get(jobId)?.verify_status || 'unfinished'}`;
+    const isReady = existsSync(thumb) && existsSync(flattened);
+    return `${name} ${isReady ? 'ready' : 'unfinished'} ${rows.get(jobId)?.verify_status}`.trim();
   });
   return (await Promise.all(states)).sort();
 }
 
 test('every file becomes one part, also when the application is killed in between', async () => {
-  mkdirSync(dropFolder);
-  const good = makePdf(join(userDataDir, 'good.pdf'), { size: [200, 100], content: '40 20 100 60 re f' });
-  const drop = (name: string) => copyFileSync(good, join(dropFolder, name));
-
   const names = Array.from({ length: 16 }, (_, index) => `part ${10 + index}.pdf`);
   names.forEach(drop);
   writeFileSync(join(dropFolder, 'slow.pdf'), readFileSync(good).subarray(0, 300)); // It is still being written.
@@ -63,16 +71,38 @@ test('every file becomes one part, also when the application is killed in betwee
   startApplication();
   const queued = join(workPath, 'queued');
   await vi.waitFor(() => expect(readdirSync(queued).length).toBeGreaterThan(3), { timeout: 20_000, interval: 1 });
-  await killApplication();
+  await endApplication('SIGKILL');
 
   await vi.waitFor(() => expect(existsSync(join(dropFolder, 'part 10.pdf'))).toBe(false));
   drop('part 10.pdf'); // Another file with the name of one that was taken.
   startApplication();
   drop('slow.pdf');
-  const expected = [...names, 'part 10.pdf', 'slow.pdf'].map((name) => `${name} ready`);
-  await vi.waitFor(async () => expect(await parts()).toEqual(['broken.pdf fail', ...expected].sort()), {
+  const expected = [...names, 'part 10.pdf', 'slow.pdf'].map((name) => `${name} ready auto_cutline`);
+  await vi.waitFor(async () => expect(await parts()).toEqual(['broken.pdf unfinished fail', ...expected].sort()), {
     timeout: 40_000,
     interval: 100,
   });
   expect(readdirSync(dropFolder)).toEqual([]);
 }, 60_000);
+
+test('a quit at any stage of the parts loses, doubles and fails none', async () => {
+  const names = Array.from({ length: 12 }, (_, index) => `part ${10 + index}.pdf`);
+  names.forEach(drop);
+  const isThere = (file: 'folder' | 'thumb' | 'svg' | 'flattened') => async () => {
+    const jobIds = await queuedJobIds(workPath);
+    expect(jobIds.some((jobId) => existsSync(jobFiles(workPath, jobId)[file]))).toBe(true);
+  };
+  for (const stage of ['folder', 'thumb', 'svg', 'flattened'] as const) {
+    startApplication();
+    await vi.waitFor(isThere(stage), { timeout: 20_000, interval: 1 });
+    await endApplication('SIGTERM');
+  }
+  const [deleted = ''] = await queuedJobIds(workPath);
+  const { folder, ticket } = jobFiles(workPath, deleted);
+  const deletedName = (await readTicket(ticket))?.original_name;
+  rmSync(folder, { recursive: true });
+
+  startApplication();
+  const expected = names.filter((name) => name !== deletedName).map((name) => `${name} ready auto_cutline`);
+  await vi.waitFor(async () => expect(await parts()).toEqual(expected), { timeout: 40_000, interval: 100 });
+}, 90_000);

@@ -6,10 +6,13 @@ import { fileExists } from '../base/files.ts';
 import type { ServiceContext } from '../base/Service.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { EngineEnded, withSecondTry } from '../engine/EngineEnded.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
 import { cutLineLayerNames } from '../settings/nestingOptions.ts';
-import { isMarkedBad, markOfSuccess, NO_CUT_LINE, takesCutLineFromPdf } from './cutLineMarks.ts';
+import { isMarkedBad, type Mark, markOfSuccess, NO_CUT_LINE, takesCutLineFromPdf } from './cutLineMarks.ts';
+
+const OUTLINES_EVERY_MS = 2000;
 
 export interface WaitingParts {
   workPath: string;
@@ -27,6 +30,9 @@ export class CutLineRun {
   /** Only these parts are judged: the ones that come in later belong to the next run. */
   readonly #scope = new Set<string>();
   readonly #recorded: Promise<void>[] = [];
+  /** How many of them had been there when outlines were last made. */
+  #outlined = 0;
+  #outlines: Promise<void> | null = null;
 
   constructor(
     private readonly parts: WaitingParts,
@@ -40,9 +46,10 @@ export class CutLineRun {
 
     let finished: Promise<void> | undefined;
     let lastError = '';
-    try {
-      await spawnPython({
-        payload: await this.#payload(),
+    const payload = await this.#payload();
+    const convert = () =>
+      spawnPython({
+        payload,
         label: `SVG Convert (${productType})`,
         onMessage: (message) => {
           if (message.job_id === 'complete') finished = this.#finish();
@@ -52,11 +59,38 @@ export class CutLineRun {
           if (/error:|Error/.test(line)) lastError = line;
         },
       }).promise;
-    } catch {
+    // Parts become ready as they come, not only with the slowest of them.
+    const meanwhile = setInterval(() => this.#makeOutlines(), OUTLINES_EVERY_MS);
+    try {
+      await withSecondTry(convert);
+    } catch (failure) {
+      if (failure instanceof EngineEnded && failure.onPurpose) return; // The next start goes on.
       const error = failureText(lastError);
       this.context.serviceMediator.notification('SVG.PDF_TO_SVG_ERROR', { productType, error });
+      this.#makeOutlines();
+    } finally {
+      clearInterval(meanwhile);
     }
     await finished;
+    await this.#outlines;
+  }
+
+  /** For the cut lines that have been drawn since the last time. */
+  #makeOutlines(): void {
+    if (this.#outlines || this.#recorded.length === this.#outlined) return;
+    this.#outlined = this.#recorded.length;
+    this.#outlines = this.#flatten()
+      .then(() => this.#refreshList())
+      .catch((error) => this.context.logger.warn(`[SvgService] Some outlines have to wait: ${messageOf(error)}`))
+      .finally(() => {
+        this.#outlines = null;
+      });
+  }
+
+  /** An outline makes a part ready, so its mark must be on record before. */
+  async #flatten(): Promise<void> {
+    await Promise.all(this.#recorded);
+    await this.context.flatten(this.parts.workPath);
   }
 
   async #payload(): Promise<EnginePayload<'pdf_to_svg'>> {
@@ -95,11 +129,13 @@ export class CutLineRun {
   }
 
   async #recordCutLine(jobId: string, message: EngineMessage): Promise<void> {
-    const bus = this.context.serviceMediator;
-    bus.notification('SVG.COMPLETE_PDF_TO_SVG', { ...message, job_id: jobId });
     const job = await this.#job(jobId);
-    const mark = markOfSuccess(job, message['cutline_source'] === 'image_area' ? 'image_area' : 'layer');
+    const hasThumbnailFailed = await fileExists(jobFiles(this.parts.workPath, jobId).thumbFailure);
+    const source = message['cutline_source'] === 'image_area' ? 'image_area' : 'layer';
+    const mark = markOfSuccess(job, source, hasThumbnailFailed);
     if (mark && mark.verify_status !== (job?.verify_status ?? '')) this.#mark(jobId, mark);
+    // A cut line that is on record has its mark, also after a crash.
+    this.context.serviceMediator.notification('SVG.COMPLETE_PDF_TO_SVG', { ...message, job_id: jobId });
   }
 
   async #recordFailure(jobId: string, reason: string): Promise<void> {
@@ -111,8 +147,8 @@ export class CutLineRun {
 
   async #finish(): Promise<void> {
     try {
-      await this.context.flatten(this.parts.workPath);
-      await Promise.all(this.#recorded);
+      await this.#outlines;
+      await this.#flatten();
       await this.#markMissing();
       // Only the last of several runs ends the window's wait.
       this.#refreshList({ svgConvertComplete: !this.context.isRerunPending() });
@@ -143,12 +179,8 @@ export class CutLineRun {
     return this.context.serviceMediator.request('DB.GET_JOB_DATA', { job_id: jobId });
   }
 
-  #mark(jobId: string, { verify_status, options_json }: Pick<JobRow, 'verify_status' | 'options_json'>): void {
-    this.context.serviceMediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', {
-      job_id: jobId,
-      verify_status: verify_status ?? '',
-      options_json: options_json ?? '',
-    });
+  #mark(jobId: string, mark: Mark): void {
+    this.context.serviceMediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', { job_id: jobId, ...mark });
   }
 
   #refreshList(flags: { svgConvertComplete?: boolean } = {}): void {

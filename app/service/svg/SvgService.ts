@@ -4,6 +4,7 @@ import type { Point, Polygon } from '../../shared/geometry/polygon.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { Service } from '../base/Service.ts';
+import { withSecondTry } from '../engine/EngineEnded.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { CutLineRun, refreshList, type WaitingParts } from './CutLineRun.ts';
@@ -53,18 +54,16 @@ export class SvgService extends Service implements Responds<'PdfToSvg' | 'Simpli
   /** Makes the outline of every part that has a cut line. A part for which that fails is not ready, and no more. */
   simplifyPath(workPath = this.#currentWorkPath): Promise<0> {
     const { lineEpsilon, polygonOffset, polygonOffsetK, polygonOffsetAdaptive } = config.nestOptions;
-    return spawnPython({
-      payload: {
-        type: 'simplify_path',
-        hotfolder: workPath,
-        bezier_samples: 20,
-        line_epsilon: lineEpsilon ?? 0.1,
-        offset_px: polygonOffset || 0,
-        offset_k: polygonOffsetK || 0,
-        offset_adaptive: polygonOffsetAdaptive === true,
-      },
-      label: 'SimplifyPath',
-    }).promise;
+    const payload = {
+      type: 'simplify_path' as const,
+      hotfolder: workPath,
+      bezier_samples: 20,
+      line_epsilon: lineEpsilon ?? 0.1,
+      offset_px: polygonOffset || 0,
+      offset_k: polygonOffsetK || 0,
+      offset_adaptive: polygonOffsetAdaptive === true,
+    };
+    return withSecondTry(() => spawnPython({ payload, label: 'SimplifyPath' }).promise);
   }
 
   /** The older way to make the outlines, with fixed tolerances. */
