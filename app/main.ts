@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createChromiumHost } from './host/chromium/index.ts';
+import { useUnicodeNames } from './host/desktop/unicodeNames.ts';
 import { type Runtime, resolveUserDataDir, setRuntime } from './service/base/runtime.ts';
 import { messageOf } from './shared/errors.ts';
 import { startMainLog } from './shell/mainLog.ts';
@@ -23,6 +24,7 @@ async function start(): Promise<void> {
   setRuntime(runtime);
   startMainLog(userDataDir);
 
+  useUnicodeNames();
   const host = createChromiumHost({
     appDir,
     userDataDir,
