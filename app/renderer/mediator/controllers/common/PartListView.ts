@@ -186,7 +186,7 @@ export class PartListView {
       ArrowDown: rows[line + 1],
       Home: rows[0],
       End: rows.at(-1),
-      ArrowLeft: controls[place - 1],
+      ArrowLeft: controls.at(place - 1), // From the row itself to its last control, behind the quantity.
       ArrowRight: controls[place + 1],
       Escape: row,
     };
