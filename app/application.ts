@@ -15,6 +15,7 @@ import type { Answers } from './shell/ChannelDesk.ts';
 import { hearMainWindow, mainWindowAnswers } from './shell/channels/index.ts';
 import type { ShellContext, Views } from './shell/context.ts';
 import { createShell } from './shell/createShell.ts';
+import { clearUnfinishedFiles } from './shell/dataFolder.ts';
 import { ensureDeviceKey } from './shell/deviceKey.ts';
 import { takeOverDownloads } from './shell/downloads.ts';
 import { applyFreshInstallDefaults, formatFreshInstallLog } from './shell/firstInstall.ts';
@@ -72,6 +73,8 @@ export async function runApplication(host: Host, runtime: Runtime): Promise<void
   void attempt('Admin login', () => views.bringBackAdminLogin());
   await attempt('Services', () => startServices(shell, serviceRegistry, views));
   await startEnabledWatchers(shell);
+  // An unpackaged run may not be the only one that uses the folder.
+  if (isPackaged) await attempt('Unfinished files', () => clearUnfinishedFiles(userDataDir));
 }
 
 async function openWindow(shell: ShellContext, views: Views): Promise<void> {
@@ -97,7 +100,7 @@ async function orExit(host: Host, openWindow: () => Promise<void>): Promise<void
     // The user has closed it while it opened.
     if (error instanceof PageGone) return host.life.quit();
     console.error('[Main] The window could not be opened:', error);
-    host.life.exit(1);
+    await host.life.exit(1);
   }
 }
 

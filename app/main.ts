@@ -4,16 +4,18 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createChromiumHost } from './host/chromium/index.ts';
 import { useUnicodeNames } from './host/desktop/unicodeNames.ts';
+import type { Host } from './host/index.ts';
 import { type Runtime, resolveUserDataDir, setRuntime } from './service/base/runtime.ts';
 import { messageOf } from './shared/errors.ts';
+import { openDataFolder } from './shell/dataFolder.ts';
 import { startMainLog } from './shell/mainLog.ts';
 
 const options = process.argv.slice(2);
+const SAME_SIGNAL_MS = 500;
 
 try {
   await start();
 } catch (error) {
-  // The user data folder can't be written, for instance.
   console.error(`[Main] The application could not start: ${messageOf(error)}`);
   process.exit(1);
 }
@@ -22,6 +24,7 @@ async function start(): Promise<void> {
   const runtime = findRuntime();
   const { appDir, resourcesDir, userDataDir, isPackaged } = runtime;
   setRuntime(runtime);
+  openDataFolder(userDataDir);
   startMainLog(userDataDir);
 
   useUnicodeNames();
@@ -33,13 +36,24 @@ async function start(): Promise<void> {
     ...(!isPackaged && { debuggingPort: debuggingPort() }),
     ...(options.includes('--headless') && { headless: true }),
   });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => host.life.quit());
+  quitOnSignal(host);
   if (isPackaged && !(await host.life.takeSingleInstanceLock())) process.exit(0);
 
   // The browser takes longest to be ready: all other code is loaded only when it is on its way.
   await host.launch();
   const { runApplication } = await import('./application.ts');
   await runApplication(host, runtime);
+}
+
+/** One Ctrl+C comes several times: from the terminal and from the programs that have started this one. */
+function quitOnSignal(host: Host): void {
+  let lastAsked = 0;
+  const quit = () => {
+    const isRepeated = Date.now() - lastAsked < SAME_SIGNAL_MS;
+    lastAsked = Date.now();
+    if (!isRepeated) host.life.quit();
+  };
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);
 }
 
 function findRuntime(): Runtime {

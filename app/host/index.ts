@@ -67,8 +67,8 @@ export interface ApplicationLife {
   onResume(listener: () => void): Unsubscribe;
   /** Asks to quit: listeners of `onBeforeQuit` may hold it. */
   quit(): void;
-  /** Ends the process and every process of the host at once. */
-  exit(code: number): never;
+  /** Ends the process as soon as the browser has written what it keeps. A second call ends it at once. */
+  exit(code: number): Promise<never>;
 }
 
 // ---- Pages ------------------------------------------------------------------------------------

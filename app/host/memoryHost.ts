@@ -319,10 +319,10 @@ export class MemoryLife implements ApplicationLife {
   quit(): void {
     let held = false;
     this.#beforeQuit.emit({ hold: () => (held = true) });
-    if (!held) this.exit(0);
+    if (!held) void this.exit(0);
   }
 
-  exit(code: number): never {
+  async exit(code: number): Promise<never> {
     this.exitCode ??= code;
     return undefined as never;
   }

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync } from 'node:fs';
+import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
@@ -15,7 +15,6 @@ export function startMainLog(userDataDir: string): void {
     }
   };
 
-  mkdirSync(userDataDir, { recursive: true });
   append(`\n[${new Date().toISOString()}] === main process boot (pid=${process.pid}) ===\n`);
   copyWrites(process.stdout, 'OUT', append);
   copyWrites(process.stderr, 'ERR', append);

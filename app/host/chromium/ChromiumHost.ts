@@ -73,7 +73,7 @@ export class ChromiumHost implements Host {
     this.#parts = createDesktop(options);
     this.#profileDir = join(options.userDataDir, 'browser');
     this.#parcels = new Parcels(join(options.userDataDir, 'browser-parcels'));
-    this.life = new Life(this.#parts.life, () => this.#browser?.askToClose());
+    this.life = new Life(this.#parts.life, () => this.close());
   }
 
   get dialogs() {
@@ -158,7 +158,9 @@ export class ChromiumHost implements Host {
   /** Ends everything of the host, and lets the process go on. */
   async close(): Promise<void> {
     this.#server.close();
-    await Promise.all([this.#browser?.close(), this.#parts.close()]);
+    await this.#browser?.close();
+    // Last, because it lets go of the lock: who starts next must find nobody in the browser's folder.
+    await this.#parts.close();
   }
 
   async openMainWindow(options: MainWindowOptions): Promise<ChromiumWindow> {
@@ -230,9 +232,9 @@ export class ChromiumHost implements Host {
       this.#windows.delete(window);
       if (shell === this.#main?.window && this.#isLost(shell)) {
         this.options.log('A crash has taken the main window.');
-        this.life.mainWindowLost.emit();
+        this.life.windowsGone('lost');
       } else if (this.#windows.size === 0) {
-        this.life.allWindowsClosed.emit();
+        this.life.windowsGone('closed');
       }
     });
     return window;

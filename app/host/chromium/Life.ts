@@ -4,14 +4,16 @@ import { Listeners } from './Listeners.ts';
 
 /** From the start of the application to its end. */
 export class Life implements ApplicationLife {
-  readonly allWindowsClosed = new Listeners<[]>();
-  readonly mainWindowLost = new Listeners<[]>();
+  readonly #allWindowsClosed = new Listeners<[]>();
+  readonly #mainWindowLost = new Listeners<[]>();
   readonly #beforeQuit = new Listeners<[quit: { hold(): void }]>();
+  #isQuitting = false;
+  #isExiting = false;
 
   constructor(
     private readonly desktop: DesktopParts['life'],
-    /** Ends everything that the host runs; it has no time to wait for anything. */
-    private readonly endAll: () => void,
+    /** Ends everything that the host runs, within a time limit. */
+    private readonly endAll: () => Promise<unknown>,
   ) {}
 
   takeSingleInstanceLock(): Promise<boolean> {
@@ -31,21 +33,31 @@ export class Life implements ApplicationLife {
   }
 
   onAllWindowsClosed(listener: () => void): Unsubscribe {
-    return this.allWindowsClosed.add(listener);
+    return this.#allWindowsClosed.add(listener);
   }
 
   onMainWindowLost(listener: () => void): Unsubscribe {
-    return this.mainWindowLost.add(listener);
+    return this.#mainWindowLost.add(listener);
+  }
+
+  /** The last window has closed, or a crash has taken the main one. While the application quits, all of them go. */
+  windowsGone(how: 'closed' | 'lost'): void {
+    if (!this.#isQuitting) (how === 'lost' ? this.#mainWindowLost : this.#allWindowsClosed).emit();
   }
 
   quit(): void {
+    this.#isQuitting = true;
     let held = false;
     this.#beforeQuit.emit({ hold: () => (held = true) });
-    if (!held) this.exit(0);
+    if (!held) void this.exit(0);
   }
 
-  exit(code: number): never {
-    this.endAll();
+  async exit(code: number): Promise<never> {
+    this.#isQuitting = true;
+    if (!this.#isExiting) {
+      this.#isExiting = true;
+      await this.endAll().catch(() => undefined); // There is nothing left to do about it.
+    }
     process.exit(code);
   }
 }

@@ -9,8 +9,8 @@ const home = new TestHost({ 'renderer/index.html': '<!doctype html>' });
 let script: Awaited<ReturnType<typeof scriptForProcess>>;
 const started: ChildProcess[] = [];
 
-/** An application that does nothing but run its host, and ends when it is told a code. */
-async function startApplication(until: 'launched' | 'ready' = 'ready'): Promise<ChildProcess> {
+/** An application that does nothing but run its host. Told a code, it notes it in a cookie and ends with it. */
+async function startApplication(until: 'launched' | 'ready' | `knows ${number}` = 'ready'): Promise<ChildProcess> {
   const application = spawn(process.execPath, [script.path], { stdio: ['pipe', 'pipe', 'inherit'] });
   started.push(application);
   for (let said = ''; !said.includes(until); ) said += (await once(application.stdout!, 'data'))[0];
@@ -65,7 +65,13 @@ beforeAll(async () => {
     console.log('launched');
     await host.start();
     console.log('ready');
-    process.stdin.on('data', (code) => host.life.exit(Number(code)));
+    const session = host.session('persist:other');
+    for (const { name } of await session.cookies()) console.log('knows', name);
+    const rules = { path: '/', secure: true, httpOnly: true, sameSite: 'lax', expirationDate: Date.now() / 1000 + 60 };
+    process.stdin.on('data', async (code) => {
+      await session.setCookie('https://site.invalid/', { ...rules, name: String(code), value: '' });
+      await host.life.exit(Number(code));
+    });
   `);
 });
 
@@ -90,7 +96,9 @@ test('nobody else can call the application or its browser, and both end together
 
   application.stdin!.write('3');
   expect(await once(application, 'exit')).toEqual([3, null]);
-  await waitFor(() => expect(browsers()).toEqual([]));
+  expect(browsers()).toEqual([]);
+  // What the browser has kept in the last moment is still there at the next start.
+  (await startApplication('knows 3')).kill('SIGKILL');
 });
 
 test('a killed application leaves no browser, not even one that is only starting', async () => {

@@ -36,6 +36,8 @@ export class BrowserProcess {
     this.#child = spawn(program, args, {
       stdio: ['ignore', 'ignore', errors, 'pipe', 'pipe'],
       env: options.environment,
+      // In a group of its own: Ctrl+C in a terminal would else end it before it is asked for its last cookies.
+      detached: process.platform !== 'win32',
     });
     closeSync(errors);
     this.ended = new Promise((resolve) => {
@@ -58,17 +60,12 @@ export class BrowserProcess {
 
   /** The browser writes what it keeps (cookies, storage) and ends; after the limit it is killed. */
   async close(limitMs = 3000): Promise<void> {
-    this.askToClose();
-    const kill = setTimeout(() => this.#child.kill('SIGKILL'), limitMs);
-    await this.ended;
-    clearTimeout(kill);
-  }
-
-  /** For the last moment of this process: the browser goes on closing by itself. */
-  askToClose(): void {
     this.#isAskedToClose = true;
     // It fails only when the browser has ended already, which is what was wanted.
     this.connection.browser.send('Browser.close').catch(() => undefined);
+    const kill = setTimeout(() => this.#child.kill('SIGKILL'), limitMs);
+    await this.ended;
+    clearTimeout(kill);
   }
 }
 
