@@ -1,4 +1,6 @@
 import type { MarkPosition } from './engineCommands.ts';
+import type { FreeformOptions } from './settings/freeformNesting.ts';
+import type { SheetOptions } from './settings/sheetNesting.ts';
 
 /**
  * The settings: what each key of the settings folder holds. A record is always saved whole.
@@ -53,23 +55,15 @@ export interface HotFolderSetting {
   autoStart?: boolean;
 }
 
-/** Options of keyring and sticker nesting that the nesting itself reads; lengths in millimetres. */
-export interface NestingOptionsRecord extends SavedRecord {
-  width?: number;
-  height?: number;
-  gap?: number;
+/** Options of keyring and sticker nesting; lengths in millimetres. */
+export interface NestingOptionsRecord extends SavedRecord, Partial<FreeformOptions> {
+  outputPath?: string;
   /** Degrees as text, separated by commas. */
   rotations?: string;
-  nfpRotations?: string;
-  registerMark?: number;
-  registerMark2?: number;
-  registerMarkMargin?: number;
   registerMarkType?: string;
   regMarkLLength?: number;
   regMarkLLineWidth?: number;
   regMarkLMargin?: number;
-  binPadding?: number;
-  registerMarkEnabled?: boolean;
   spotColorEnabled?: boolean;
   spotColorName?: string;
   /** Per cent. */
@@ -88,28 +82,8 @@ export interface NestingOptionsRecord extends SavedRecord {
   cutlineOffset?: number;
   maskOffset?: number;
   targetSizeMm?: number;
-  whiteUnderEnabled?: boolean;
-  whiteUnderSize?: number;
-  whiteUnderOverprint?: boolean;
-  whiteUnderSpotName?: string;
-  outputPath?: string;
-  skipNestingConfirm?: boolean;
-  /** 'qk': a print PDF and a cut PDF for the laser, in place of one PDF with the cut lines as they came. */
-  cutMode?: 'original' | 'qk';
-  /** Lines of the cut PDF: 0.01 mm, `cutWidthMm`, or as the part's PDF has them. */
-  cutWidthMode?: 'hairline' | 'custom' | 'original';
-  cutWidthMm?: number;
   cutRgb?: Rgb;
-  /** Register marks in the cut PDF; 'trotec': black, filled. */
-  cutPdfMarkMode?: 'none' | 'outline' | 'trotec';
   cutPdfMarkRgb?: Rgb;
-  /** 'auto': file names say how many copies are wanted. */
-  qtyRule?: 'none' | 'auto';
-  qtyDelimiter?: string;
-  /** Of the quantity among the parts of the name, counted from 1. */
-  qtyPosition?: number;
-  /** Fetch the files of web orders into the hot folder. */
-  autoDownloadPdf?: boolean;
   /** The output profile; null: none, left out: the product's default. */
   iccPath?: string | null;
   iccSha256?: string | null;
@@ -118,25 +92,11 @@ export interface NestingOptionsRecord extends SavedRecord {
   layers?: OutputLayer[];
 }
 
-/** Options of sheet nesting, which places whole pages; lengths in millimetres. */
-export interface SheetNestingOptionsRecord extends SavedRecord {
+/** Options of sheet nesting; lengths in millimetres. */
+export interface SheetNestingOptionsRecord extends SavedRecord, Partial<SheetOptions> {
   /** Sheets go into a folder of the day below it. */
   outputPath?: string;
-  sheetWidth?: number;
-  sheetHeight?: number;
-  boxGap?: number;
-  sheetMargin?: number;
-  /** Fetch the files of web orders into the hot folder. */
-  autoDownloadPdf?: boolean;
-  registerMarkEnabled?: boolean;
-  /** Diameter. */
-  registerMark?: number;
-  registerMarkMargin?: number;
   registerMarkPositions?: Partial<Record<MarkPosition, boolean>>;
-  whiteUnderEnabled?: boolean;
-  whiteUnderSize?: number;
-  whiteUnderSpotName?: string;
-  whiteUnderOverprint?: boolean;
 }
 
 /** Whole numbers from 0 to 255. */

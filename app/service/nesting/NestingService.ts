@@ -14,6 +14,7 @@ import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 import { withoutAcceptedCopies } from './acceptedSheets.ts';
 import { FailureToTell } from './FailureToTell.ts';
 import { finishJob } from './finishJob.ts';
@@ -152,8 +153,7 @@ export class NestingService
     if (!isSticker(productType) && (await loadOptions('nesting_options'))?.cutMode === 'qk') {
       await requireQkOutputProfile(log);
     }
-    const nestOptions = structuredClone(config.nestOptions);
-    const spotColorOption = structuredClone(config.spotColorOption);
+    const { nestOptions, spotColorOption } = await optionsOfProduct(productType);
     const jobConfig: NestConfig = { ...nestConfigOf(nestOptions), ...order.config };
     const groupKeys = await sortGroupsByPartHeight(Object.keys(groupedItems), groupedItems, log);
     if (groupKeys.length === 0) {

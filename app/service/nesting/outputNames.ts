@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { config } from '../../shared/mediator/Config.ts';
 import type { OutputHint } from '../../shared/nest/nestingResult.ts';
+import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 
 /** Every confirmed sheet gets a numbered folder of its own: `<output>/2026/02/12/003/k_260212_003.pdf`. */
 
@@ -24,8 +24,9 @@ export interface OutputTarget {
 }
 
 /** Where confirmed sheets go. */
-export function outputBase(workFolder: string): string {
-  return config.nestingOutputPath || join(workFolder, 'output');
+export async function outputBase(workFolder: string, productType = ''): Promise<string> {
+  const { nestingOutputPath } = await optionsOfProduct(productType);
+  return nestingOutputPath || join(workFolder, 'output');
 }
 
 /** `k` for keyrings, `s` for stickers. */

@@ -27,7 +27,7 @@ export async function claimDelivery(
   }
   const beside = (name: string) => join(dirname(nestedPdfPath), name);
   const hasCutPdf = existsSync(beside(CUT_PDF_NAME));
-  const { folder, ...target } = await claimOutputFolder(outputBase(workFolder), outputHint);
+  const { folder, ...target } = await claimOutputFolder(await outputBase(workFolder, productType), outputHint);
   const names = outputPdfNames({ ...target, hasCutPdf, prefix: isSticker(productType) ? 's' : 'k' });
   const production = beside(PRODUCTION_PDF_NAME);
   return {

@@ -89,7 +89,7 @@ async function announceOutput(
   try {
     const cutSize = await sizeOf(join(folder, CUT_PDF_NAME));
     if (cutSize === null) return null;
-    const target = await resolveOutputTarget(outputBase(workFolder));
+    const target = await resolveOutputTarget(await outputBase(workFolder));
     const { print, cut } = outputPdfNames({ ...target, prefix: 'k', hasCutPdf: true });
     const preview = join(folder, CUT_PREVIEW_NAME);
     return {

@@ -5,6 +5,8 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { config } from '../../shared/mediator/Config.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { optionsOfProduct } from './optionsOfProduct.ts';
 import { SettingsService } from './SettingsService.ts';
 
 const { userDataDir } = runtime();
@@ -84,6 +86,21 @@ describe('settings', () => {
     );
     expect(await settings.loadSettings('hotfolder')).toEqual({ enabled: false });
     expect(existsSync(join(userDataDir, 'hotfolder'))).toBe(false);
+  });
+
+  it('leaves nothing of one product in the options of another', async () => {
+    await settings.saveSettings('sticker_nesting_options', { gap: 4 });
+    await settings.saveSettings('nesting_options', { outputPath: '/keyrings', cutlineNames: ['Laser'] });
+    // What the record leaves out is what the settings window shows for it.
+    expect(config.nestOptions).toMatchObject({ gap: 2, registerMark: 5, nfpRotations: [0, 180] });
+
+    serviceRegistry.register('settings', settings);
+    const stickers = await optionsOfProduct('sticker');
+    expect(stickers).toMatchObject({ nestOptions: { gap: 4 }, cutLineOption: { cutline_layer_name: 'CutContour' } });
+    bus.notification('SETTINGS.SWITCH_NESTING_CONFIG', { productType: 'sticker' });
+    await vi.waitFor(() => expect(config.nestOptions).toEqual(stickers.nestOptions));
+    expect([config.nestingOutputPath, config.spotColorOption.layerNames]).toEqual([undefined, undefined]);
+    expect((await optionsOfProduct('keyring')).nestingOutputPath).toBe('/keyrings');
   });
 
   it('gives the configuration the options of the product in use', async () => {

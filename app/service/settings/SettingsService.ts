@@ -9,7 +9,7 @@ import type { HotFolderSetting, SettingsKey, SettingsRecords } from '../../share
 import { replaceFile } from '../base/files.ts';
 import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
-import { applyNestingOptions } from './nestingOptions.ts';
+import { type NestingKey, productOptions, useProductOptions } from './nestingOptions.ts';
 import {
   checkHotFolder,
   type HotFolderCheck,
@@ -22,8 +22,6 @@ import {
 /** A key of the settings table, or one that is only known when the program runs, as a page sends it. */
 type Key<K extends string> = string extends K ? K : K extends SettingsKey ? K : never;
 type RecordOf<K extends string> = K extends SettingsKey ? SettingsRecords[K] : unknown;
-
-type NestingKey = 'nesting_options' | 'sticker_nesting_options';
 
 /** Keeps every choice of the user, one JSON record a key, in the settings folder. Nobody else touches those files. */
 export class SettingsService
@@ -112,7 +110,7 @@ export class SettingsService
     await replaceFile(file, text);
 
     if (isNestingKey(key)) {
-      applyNestingOptions(record, config);
+      useProductOptions(productOptions(key, record), config);
       this.mediator.notification('NEST.SETTINGS_CHANGED');
     }
   }
@@ -120,8 +118,7 @@ export class SettingsService
   async #useNestingOptions(key: NestingKey): Promise<void> {
     try {
       await this.#queue.run(queueOf(key), async () => {
-        const record = await this.loadSettings(key);
-        if (record) applyNestingOptions(record, config);
+        useProductOptions(productOptions(key, await this.loadSettings(key)), config);
       });
     } catch {
       // Nesting goes on with the options it has; the settings window shows the reason when it loads the record.

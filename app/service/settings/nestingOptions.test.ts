@@ -36,7 +36,11 @@ describe('nesting options in the configuration', () => {
         },
       },
     ],
-    ['rotations as numbers', { rotations: '0, 90,x,', nfpRotations: 'none' }, { nestOptions: { rotations: [0, 90] } }],
+    [
+      'rotations as numbers',
+      { rotations: '0, 90,x,', nfpRotations: 'none' as '0' },
+      { nestOptions: { rotations: [0, 90] } },
+    ],
     [
       'the larger mark first',
       { registerMark: 3, registerMark2: 8 },

@@ -1,11 +1,51 @@
 import type { Config } from '../../shared/mediator/Config.ts';
+import {
+  defaultCutLineOption,
+  defaultNestOptions,
+  defaultSpotColorOption,
+  defaultWhiteUnderOption,
+} from '../../shared/mediator/defaultOptions.ts';
+import { valuesOf } from '../../shared/settings/fields.ts';
+import { freeformFields } from '../../shared/settings/freeformNesting.ts';
 import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
+import { perMM } from '../../shared/units.ts';
 
 /** The options that a saved record replaces in the configuration. */
 export type NestingConfig = Pick<
   Config,
   'perMM' | 'nestOptions' | 'spotColorOption' | 'whiteUnderOption' | 'cutLineOption' | 'nestingOutputPath'
 >;
+
+export type NestingKey = 'nesting_options' | 'sticker_nesting_options';
+
+/**
+ * The options with which a product is nested, as its own record has them. Before anything is saved, those of a new
+ * installation.
+ */
+export function productOptions(key: NestingKey, record: NestingOptionsRecord | null): NestingConfig {
+  const options: NestingConfig = {
+    perMM,
+    nestOptions: defaultNestOptions(),
+    spotColorOption: defaultSpotColorOption(),
+    whiteUnderOption: defaultWhiteUnderOption(),
+    cutLineOption: defaultCutLineOption(),
+  };
+  // What an older record leaves out counts as the settings window shows it.
+  const inUse = record && key === 'nesting_options' ? { ...record, ...valuesOf(freeformFields, record) } : record;
+  if (inUse) applyNestingOptions(inUse, options);
+  return options;
+}
+
+/** Has the configuration follow a product; nothing of another one's options stays. */
+export function useProductOptions(options: NestingConfig, config: NestingConfig): void {
+  for (const block of ['nestOptions', 'spotColorOption', 'whiteUnderOption', 'cutLineOption'] as const) {
+    const target: Record<string, unknown> = config[block] as never;
+    for (const name of Object.keys(target)) delete target[name];
+    Object.assign(target, options[block]);
+  }
+  if (options.nestingOutputPath) config.nestingOutputPath = options.nestingOutputPath;
+  else delete config.nestingOutputPath;
+}
 
 /** Copies the user's nesting options into the configuration. What the record leaves out keeps its current value. */
 export function applyNestingOptions(record: NestingOptionsRecord, config: NestingConfig): void {

@@ -1,15 +1,13 @@
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { JobRow } from '../../shared/jobs.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import { fileExists } from '../base/files.ts';
 import type { ServiceContext } from '../base/Service.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
-import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { EngineEnded, withSecondTry } from '../engine/EngineEnded.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
-import { cutLineLayerNames } from '../settings/nestingOptions.ts';
+import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 import { isMarkedBad, type Mark, markOfSuccess, NO_CUT_LINE, takesCutLineFromPdf } from './cutLineMarks.ts';
 
 const OUTLINES_EVERY_MS = 2000;
@@ -94,28 +92,18 @@ export class CutLineRun {
   }
 
   async #payload(): Promise<EnginePayload<'pdf_to_svg'>> {
-    const { nestRatio, cutlineFallbackImageArea, cutlineFallbackDpi } = config.nestOptions;
+    const { nestOptions, spotColorOption } = await optionsOfProduct(this.parts.productType);
+    const { nestRatio, cutlineFallbackImageArea, cutlineFallbackDpi } = nestOptions;
+    const { layerNames, layerName } = spotColorOption;
     return {
       type: 'pdf_to_svg',
       hotfolder_dir: this.parts.workPath,
       ratio: nestRatio,
-      layer: (await this.#layerNames()).join(','),
+      layer: (layerNames ?? [layerName || '칼선']).join(','),
       size: '600x400',
       fallback_image_area: this.parts.productType !== 'sticker' && cutlineFallbackImageArea !== false,
       image_area_dpi: cutlineFallbackDpi || 300,
     };
-  }
-
-  /** From the saved record: the configuration holds the names of the product that is on the screen. */
-  async #layerNames(): Promise<string[]> {
-    const key = this.parts.productType === 'sticker' ? 'sticker_nesting_options' : 'nesting_options';
-    const record = await serviceRegistry
-      .get('settings')
-      ?.loadSettings(key)
-      .catch(() => null);
-    const saved = record ? cutLineLayerNames(record) : [];
-    const { layerNames, layerName } = config.spotColorOption;
-    return saved.length > 0 ? saved : (layerNames ?? [layerName || '칼선']);
   }
 
   async #record(jobId: string, message: EngineMessage): Promise<void> {

@@ -1,43 +1,19 @@
-import { oneOf } from '../../../../shared/oneOf.ts';
+import { type FormOf, formContent, parsedForm } from '../../../../shared/settings/fields.ts';
+import { freeformFields } from '../../../../shared/settings/freeformNesting.ts';
 import type { HotFolderSetting, NestingOptionsRecord, OutputLayer, Rgb } from '../../../../shared/settingsRecords.ts';
-import { lengthIn } from '../../../widgets/formValues.ts';
 import { readCutOptions } from './cutOptions.ts';
 
 /** The fields of the settings window as they stand there: a number is the text that the user typed. */
-export interface NestingForm {
+export interface NestingForm extends FormOf<typeof freeformFields> {
   hotFolderPath: string;
   outputPath: string;
-  width: string;
-  height: string;
-  gap: string;
-  nfpRotations: string;
-  binPadding: string;
-  autoDownloadPdf: boolean;
-  skipNestingConfirm: boolean;
-  registerMarkEnabled: boolean;
-  registerMark: string;
-  registerMark2: string;
-  registerMarkMargin: string;
-  whiteUnderEnabled: boolean;
-  whiteUnderSize: string;
-  whiteUnderSpotName: string;
-  whiteUnderOverprint: boolean;
-  cutMode: string;
-  cutWidthMode: string;
-  cutWidthMm: string;
   cutR: string;
   cutG: string;
   cutB: string;
-  cutPdfMarkMode: string;
   cutMarkR: string;
   cutMarkG: string;
   cutMarkB: string;
-  qtyRule: string;
-  qtyDelimiter: string;
-  qtyPosition: string;
 }
-
-export const ROTATIONS = ['0', '0,180', '0,90,180,270'] as const;
 
 const LASER_RED: Rgb = { r: 255, g: 0, b: 0 };
 const MARK_BLUE: Rgb = { r: 0, g: 0, b: 255 };
@@ -65,34 +41,13 @@ export function formOf(hotFolder: HotFolderSetting | null, options: NestingOptio
   return {
     ...(hotFolder?.hotFolderPath && { hotFolderPath: hotFolder.hotFolderPath }),
     ...(stored.outputPath && { outputPath: stored.outputPath }),
-    width: String(stored.width || 600),
-    height: String(stored.height || 400),
-    gap: String(stored.gap ?? 2),
-    nfpRotations: oneOf(ROTATIONS, stored.nfpRotations, '0,180'),
-    binPadding: String(stored.binPadding ?? 5),
-    autoDownloadPdf: Boolean(stored.autoDownloadPdf),
-    skipNestingConfirm: Boolean(stored.skipNestingConfirm),
-    registerMarkEnabled: stored.registerMarkEnabled !== false,
-    registerMark: String(stored.registerMark ?? 5),
-    registerMark2: String(stored.registerMark2 ?? 0),
-    registerMarkMargin: String(stored.registerMarkMargin ?? 2.5),
-    whiteUnderEnabled: stored.whiteUnderEnabled === true,
-    whiteUnderSize: String(stored.whiteUnderSize ?? 7),
-    whiteUnderSpotName: stored.whiteUnderSpotName || 'Spot1',
-    whiteUnderOverprint: stored.whiteUnderOverprint !== false,
-    cutMode: oneOf(['original', 'qk'], stored.cutMode, 'original'),
-    cutWidthMode: oneOf(['hairline', 'custom', 'original'], stored.cutWidthMode, 'hairline'),
-    cutWidthMm: String(positive(stored.cutWidthMm) ?? 0.01),
+    ...formContent(freeformFields, options),
     cutR: String(cut.r),
     cutG: String(cut.g),
     cutB: String(cut.b),
-    cutPdfMarkMode: oneOf(['none', 'outline', 'trotec'], stored.cutPdfMarkMode, 'none'),
     cutMarkR: String(mark.r),
     cutMarkG: String(mark.g),
     cutMarkB: String(mark.b),
-    qtyRule: stored.qtyRule ?? 'none',
-    qtyDelimiter: stored.qtyDelimiter ?? '_',
-    qtyPosition: String(stored.qtyPosition ?? 4),
   };
 }
 
@@ -144,41 +99,25 @@ export function nestingRecordOf(
 ): NestingOptionsRecord {
   const cutlineNames = [...new Set(lists.cutlineNames.map((name) => name.trim()).filter(Boolean))];
   const [cutline1 = '', cutline2 = '', cutline3 = ''] = cutlineNames;
-  const marks = form.registerMarkEnabled;
-  const diameters = [lengthIn(form.registerMark, 5), lengthIn(form.registerMark2, 0)];
+  const values = parsedForm(freeformFields, form);
+  const marks = values.registerMarkEnabled;
+  const diameters = [values.registerMark, values.registerMark2];
   const cut = readCutOptions(form);
   return {
     type: 'nesting_options',
     outputPath: form.outputPath,
-    width: Number.parseInt(form.width, 10) || 600,
-    height: Number.parseInt(form.height, 10) || 400,
-    gap: lengthIn(form.gap, 2) || 2,
-    nfpRotations: form.nfpRotations,
-    registerMarkEnabled: marks,
+    ...values,
     registerMark: marks ? Math.max(...diameters) : 0,
     registerMark2: marks ? Math.min(...diameters) : 0,
-    registerMarkMargin: marks ? lengthIn(form.registerMarkMargin, 2.5) : 0,
-    whiteUnderEnabled: marks && form.whiteUnderEnabled,
-    whiteUnderSize: lengthIn(form.whiteUnderSize, 7),
-    whiteUnderSpotName: form.whiteUnderSpotName.trim() || 'Spot1',
-    whiteUnderOverprint: form.whiteUnderOverprint,
-    binPadding: lengthIn(form.binPadding, 5) || 5,
+    registerMarkMargin: marks ? values.registerMarkMargin : 0,
+    whiteUnderEnabled: marks && values.whiteUnderEnabled,
     cutlineNames,
     cutline1,
     cutline2,
     cutline3,
     ...Object.fromEntries(LEGACY_CUT_KEYS.flatMap((key) => (loaded && key in loaded ? [[key, loaded[key]]] : []))),
-    cutMode: form.cutMode === 'qk' ? 'qk' : 'original',
-    cutWidthMode: cut.widthMode,
-    cutWidthMm: cut.widthMm > 0 ? cut.widthMm : 0.01,
     cutRgb: cut.rgb ?? LASER_RED,
-    cutPdfMarkMode: cut.markMode,
     cutPdfMarkRgb: cut.markRgb ?? MARK_BLUE,
-    qtyRule: form.qtyRule === 'auto' ? 'auto' : 'none',
-    qtyDelimiter: form.qtyDelimiter || '_',
-    qtyPosition: Number.parseInt(form.qtyPosition, 10) || 4,
-    skipNestingConfirm: form.skipNestingConfirm,
-    autoDownloadPdf: form.autoDownloadPdf,
     ...profile,
     layers: namedAfterCutline(lists.layers, cutlineNames, cutLayerName),
     savedAt: new Date().toISOString(),
@@ -191,8 +130,4 @@ function colourOf(stored: Partial<Rgb> | undefined, otherwise: Rgb): Rgb {
     return Number.isInteger(value) && value! >= 0 && value! <= 255 ? value! : otherwise[name];
   };
   return { r: component('r'), g: component('g'), b: component('b') };
-}
-
-function positive(value: unknown): number | null {
-  return typeof value === 'number' && value > 0 ? value : null;
 }

@@ -1,55 +1,33 @@
+import { freeformFields } from '../../../../shared/settings/freeformNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
 import type { DialogTab } from '../../../widgets/Dialog.ts';
-import {
-  checkBox,
-  divider,
-  numberField,
-  pathField,
-  radio,
-  row,
-  selectField,
-  stack,
-  textField,
-} from '../../../widgets/form.ts';
+import { checkBox, divider, numberField, pathField, radio, row, selectField, stack } from '../../../widgets/form.ts';
 import type { FieldIds } from '../../../widgets/formValues.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
+import { fieldIds, fieldsAt } from '../../../widgets/settingsFields.ts';
 import type { OutputProfileWidget } from '../common/OutputProfileWidget.ts';
 import type { NestingForm } from './nestingForm.ts';
 import { CUSTOM_SIZE } from './SizeChoice.ts';
 
 /** Where each value of the form stands. */
 export const FIELD_IDS: FieldIds<NestingForm> = {
+  ...fieldIds(freeformFields, 'stg', {
+    nfpRotations: 'stgRotation',
+    skipNestingConfirm: 'stgAutoOpenIllustrator',
+    cutWidthMode: 'stgCutWidth',
+    cutPdfMarkMode: 'stgCutPdfMark',
+  }),
   hotFolderPath: 'stgHotfolder',
   outputPath: 'stgOutputPath',
-  width: 'stgWidth',
-  height: 'stgHeight',
-  gap: 'stgGap',
-  nfpRotations: 'stgRotation',
-  binPadding: 'stgBinPadding',
-  autoDownloadPdf: 'stgAutoDownloadPdf',
-  skipNestingConfirm: 'stgAutoOpenIllustrator',
-  registerMarkEnabled: 'stgRegisterMarkEnabled',
-  registerMark: 'stgRegisterMark',
-  registerMark2: 'stgRegisterMark2',
-  registerMarkMargin: 'stgRegisterMarkMargin',
-  whiteUnderEnabled: 'stgWhiteUnderEnabled',
-  whiteUnderSize: 'stgWhiteUnderSize',
-  whiteUnderSpotName: 'stgWhiteUnderSpotName',
-  whiteUnderOverprint: 'stgWhiteUnderOverprint',
-  cutMode: 'stgCutMode',
-  cutWidthMode: 'stgCutWidth',
-  cutWidthMm: 'stgCutWidthMm',
   cutR: 'stgCutR',
   cutG: 'stgCutG',
   cutB: 'stgCutB',
-  cutPdfMarkMode: 'stgCutPdfMark',
   cutMarkR: 'stgCutMarkR',
   cutMarkG: 'stgCutMarkG',
   cutMarkB: 'stgCutMarkB',
-  qtyRule: 'stgQtyRule',
-  qtyDelimiter: 'stgQtyDelimiter',
-  qtyPosition: 'stgQtyPosition',
 };
+
+const fields = (place: string) => fieldsAt(place, freeformFields, FIELD_IDS);
 
 export function settingsPages(profile: OutputProfileWidget): DialogTab[] {
   return [
@@ -68,11 +46,6 @@ function basicPage(profile: OutputProfileWidget): Markup {
     { value: '420x297', label: '420 x 297 (A3)' },
     { value: '500x350', label: '500 x 350' },
     { value: CUSTOM_SIZE, label: t('settings.customSize') },
-  ];
-  const rotations = [
-    { value: '0', label: t('settings.rotationNone') },
-    { value: '0,180', label: t('settings.rotation180') },
-    { value: '0,90,180,270', label: t('settings.rotation90') },
   ];
   const folder = (id: string, browseId: string, placeholder: string) =>
     pathField(id, { id: browseId, label: browse }, placeholder);
@@ -93,42 +66,23 @@ function basicPage(profile: OutputProfileWidget): Markup {
       html`${selectField('stgSizePreset', sizes)}<input type="hidden" id="stgWidth"><input type="hidden" id="stgHeight">`,
       'stgSizePreset',
     ),
-    row(t('settings.rotation'), selectField('stgRotation', rotations), 'stgRotation'),
-    row(t('settings.gap'), numberField('stgGap', { unit: 'mm', step: '0.1' }), 'stgGap'),
-    row(t('settings.binPadding'), numberField('stgBinPadding', { unit: 'mm', step: '0.5', min: '0' }), 'stgBinPadding'),
+    ...fields('sheet'),
     divider,
     profile.html(),
     divider,
-    row(
-      '',
-      stack(
-        checkBox('stgAutoDownloadPdf', t('settings.autoDownloadPdf')),
-        checkBox('stgAutoOpenIllustrator', t('settings.autoOpenIllustrator')),
-      ),
-    ),
+    ...fields('general'),
   );
 }
 
 function registerMarkPage(): Markup {
-  const length = (key: string, id: string) => row(t(key), numberField(id, { unit: 'mm', step: '0.5', min: '0' }), id);
   return form(
     row('', stack(checkBox('stgRegisterMarkEnabled', t('settings.registerMarkEnabled')))),
-    group(
-      'stgRegisterMarkGroup',
-      length('settings.registerMark', 'stgRegisterMark'),
-      length('settings.registerMark2', 'stgRegisterMark2'),
-      length('settings.registerMarkMargin', 'stgRegisterMarkMargin'),
-    ),
+    group('stgRegisterMarkGroup', ...fields('marks')),
     group(
       'stgWhiteUnderSection',
       divider,
       row('', stack(checkBox('stgWhiteUnderEnabled', t('settings.whiteUnderEnabled')))),
-      group(
-        'whiteUnderGroup',
-        length('settings.whiteUnderSize', 'stgWhiteUnderSize'),
-        row(t('settings.whiteUnderSpotName'), textField('stgWhiteUnderSpotName'), 'stgWhiteUnderSpotName'),
-        row('', stack(checkBox('stgWhiteUnderOverprint', t('settings.whiteUnderOverprint')))),
-      ),
+      group('whiteUnderGroup', ...fields('white')),
     ),
   );
 }

@@ -1,4 +1,6 @@
 import type { MarkPosition, RegisterMark, WhiteUnder } from '../../../../shared/engineCommands.ts';
+import { valuesOf } from '../../../../shared/settings/fields.ts';
+import { sheetFields } from '../../../../shared/settings/sheetNesting.ts';
 import type { SheetNestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
 
 export const CORNER_MARKS: Readonly<Partial<Record<MarkPosition, boolean>>> = {
@@ -17,30 +19,28 @@ export interface PackingOptions {
 
 /** Sizes and distances with which pages are packed; a gap of 0 is none. */
 export function packingOptionsOf(options: SheetNestingOptionsRecord | null): PackingOptions {
+  const { sheetWidth, sheetHeight, boxGap, sheetMargin } = valuesOf(sheetFields, options);
   return {
-    sheetW: Number(options?.sheetWidth) || 1250,
-    sheetH: Number(options?.sheetHeight) || 2400,
-    padding: Number(options?.boxGap) || 3,
-    margin: Number(options?.sheetMargin) || 0,
+    sheetW: sheetWidth,
+    sheetH: sheetHeight,
+    padding: boxGap || sheetFields.boxGap.default,
+    margin: sheetMargin,
   };
 }
 
 export function registerMarkOf(options: SheetNestingOptionsRecord): RegisterMark {
-  if (options.registerMarkEnabled === false) return { enabled: false };
+  const { registerMarkEnabled, registerMark, registerMarkMargin } = valuesOf(sheetFields, options);
+  if (!registerMarkEnabled) return { enabled: false };
   return {
     enabled: true,
-    diameter: options.registerMark ?? 5,
-    margin: options.registerMarkMargin ?? 2.5,
+    diameter: registerMark,
+    margin: registerMarkMargin,
     positions: options.registerMarkPositions ?? CORNER_MARKS,
   };
 }
 
 export function whiteUnderOf(options: SheetNestingOptionsRecord): WhiteUnder {
-  if (!options.whiteUnderEnabled) return { enabled: false };
-  return {
-    enabled: true,
-    size: options.whiteUnderSize || 7,
-    spotName: options.whiteUnderSpotName || 'Spot1',
-    overprint: options.whiteUnderOverprint !== false,
-  };
+  const { whiteUnderEnabled, whiteUnderSize, whiteUnderSpotName, whiteUnderOverprint } = valuesOf(sheetFields, options);
+  if (!whiteUnderEnabled) return { enabled: false };
+  return { enabled: true, size: whiteUnderSize, spotName: whiteUnderSpotName, overprint: whiteUnderOverprint };
 }

@@ -1,26 +1,17 @@
+import { sheetFields } from '../../../../shared/settings/sheetNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
 import type { DialogTab } from '../../../widgets/Dialog.ts';
-import { checkBox, divider, numberField, pathField, row, stack, textField } from '../../../widgets/form.ts';
+import { checkBox, divider, pathField, row, stack } from '../../../widgets/form.ts';
 import type { FieldIds } from '../../../widgets/formValues.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
+import { fieldIds, fieldsAt } from '../../../widgets/settingsFields.ts';
 import { MARK_POSITIONS, type SheetForm } from './sheetForm.ts';
 
 /** Where each value of the form stands. */
 export const FIELD_IDS: FieldIds<SheetForm> = {
+  ...fieldIds(sheetFields, 'sstg', { sheetWidth: 'sstgWidth', sheetHeight: 'sstgHeight', sheetMargin: 'sstgMargin' }),
   hotFolderPath: 'sstgHotfolder',
   outputPath: 'sstgOutputPath',
-  sheetWidth: 'sstgWidth',
-  sheetHeight: 'sstgHeight',
-  boxGap: 'sstgBoxGap',
-  sheetMargin: 'sstgMargin',
-  autoDownloadPdf: 'sstgAutoDownloadPdf',
-  registerMarkEnabled: 'sstgRegisterMarkEnabled',
-  registerMark: 'sstgRegisterMark',
-  registerMarkMargin: 'sstgRegisterMarkMargin',
-  whiteUnderEnabled: 'sstgWhiteUnderEnabled',
-  whiteUnderSize: 'sstgWhiteUnderSize',
-  whiteUnderSpotName: 'sstgWhiteUnderSpotName',
-  whiteUnderOverprint: 'sstgWhiteUnderOverprint',
   tl: 'sstgMark-tl',
   tc: 'sstgMark-tc',
   tr: 'sstgMark-tr',
@@ -30,6 +21,8 @@ export const FIELD_IDS: FieldIds<SheetForm> = {
   bc: 'sstgMark-bc',
   br: 'sstgMark-br',
 };
+
+const fields = (place: string) => fieldsAt(place, sheetFields, FIELD_IDS);
 
 const POSITION_TEXTS: Readonly<Record<(typeof MARK_POSITIONS)[number], string>> = {
   tl: 'sheetSettings.posTopLeft',
@@ -60,12 +53,9 @@ function basicPage(): Markup {
     ${path('hotFolderPath', 'sheetSettings.hotfolderPath', 'sstgBrowseHotfolder', 'sheetSettings.hotfolderPlaceholder')}
     ${path('outputPath', 'sheetSettings.outputPath', 'sstgBrowseOutput', 'sheetSettings.outputPlaceholder')}
     ${divider}
-    ${length('sheetWidth', 'sheetSettings.sheetWidth', { value: '1250', min: '1', step: '1' })}
-    ${length('sheetHeight', 'sheetSettings.sheetHeight', { value: '2400', min: '1', step: '1' })}
-    ${length('boxGap', 'sheetSettings.boxGap', { value: '3' })}
-    ${length('sheetMargin', 'sheetSettings.sheetMargin', { value: '0' })}
+    ${fields('sheet')}
     ${divider}
-    ${row('', stack(checkBox(FIELD_IDS.autoDownloadPdf, t('settings.autoDownloadPdf'))))}
+    ${fields('general')}
   </div>`;
 }
 
@@ -74,14 +64,11 @@ function registerMarkPage(): Markup {
     ${row('', stack(checkBox(FIELD_IDS.registerMarkEnabled, t('sheetSettings.registerMarkEnabled'))))}
     <div class="form wide" id="sstgRegisterMarkGroup">
       ${row('', positionPicker())}
-      ${length('registerMark', 'sheetSettings.registerMark', { value: '5' })}
-      ${length('registerMarkMargin', 'sheetSettings.registerMarkMargin', { value: '2.5' })}
+      ${fields('marks')}
       ${divider}
       ${row('', stack(checkBox(FIELD_IDS.whiteUnderEnabled, t('sheetSettings.whiteUnderEnabled'))))}
       <div class="form wide" id="sstgWhiteUnderGroup">
-        ${length('whiteUnderSize', 'sheetSettings.whiteUnderSize', { value: '7' })}
-        ${row(t('sheetSettings.whiteUnderSpotName'), textField(FIELD_IDS.whiteUnderSpotName, { value: 'Spot1' }), FIELD_IDS.whiteUnderSpotName)}
-        ${row('', stack(checkBox(FIELD_IDS.whiteUnderOverprint, t('sheetSettings.whiteUnderOverprint'))))}
+        ${fields('white')}
       </div>
     </div>
   </div>`;
@@ -93,9 +80,4 @@ function positionPicker(): Markup {
     const text = t(POSITION_TEXTS[position]);
     return html`<input type="checkbox" id="${FIELD_IDS[position]}" title="${text}" aria-label="${text}" style="grid-area: ${position}">`;
   })}</div>`;
-}
-
-function length(field: keyof SheetForm, key: string, options: { value: string; min?: string; step?: string }): Markup {
-  const id = FIELD_IDS[field];
-  return row(t(key), numberField(id, { min: '0', step: '0.5', ...options }), id);
 }

@@ -1,0 +1,108 @@
+/** One setting: its value where none is stored, and how a record and a form are read. */
+export interface Field<T> {
+  readonly default: T;
+  /** The value in a record; the default for what is missing or makes no sense. */
+  read(stored: unknown): T;
+  /** The value of what the form's field holds. */
+  parse(typed: FieldContent): T;
+  /** None: the settings window draws it by itself. */
+  readonly control?: Control;
+}
+
+/** What a field of a form holds: the text that the user typed or chose, or whether a box is ticked. */
+export type FieldContent = string | boolean;
+
+export interface Control {
+  /** The settings window names the places in which it draws such fields, one below the other. */
+  readonly place: string;
+  /** Text key. */
+  readonly label: string;
+  readonly unit?: string;
+  readonly min?: string;
+  readonly step?: string;
+  /** Each with its text key. */
+  readonly choices?: Readonly<Record<string, string>>;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: a table holds fields of all types.
+export type Fields = Readonly<Record<string, Field<any>>>;
+export type ValuesOf<Table extends Fields> = {
+  -readonly [Name in keyof Table]: Table[Name] extends Field<infer T> ? T : never;
+};
+/** What the table's fields hold in a form. */
+export type FormOf<Table extends Fields> = {
+  -readonly [Name in keyof Table]: Table[Name] extends Field<boolean> ? boolean : string;
+};
+
+interface NumberOptions {
+  readonly whole?: boolean;
+  /** 0 stands for the default when it is typed, or also when it is stored. */
+  readonly noZero?: 'typed' | 'ever';
+  readonly control?: Control;
+}
+
+/** A length or count; none is below 0. */
+export function number(otherwise: number, { whole = false, noZero, control }: NumberOptions = {}): Field<number> {
+  const sound = (value: number, takesZero: boolean) => {
+    const given = whole ? Math.floor(value) : value;
+    return given > 0 || (given === 0 && takesZero) ? given : otherwise;
+  };
+  return {
+    default: otherwise,
+    read: (stored) => sound(typeof stored === 'number' ? stored : Number.parseFloat(String(stored)), noZero !== 'ever'),
+    parse: (typed) => sound(Number.parseFloat(String(typed)), noZero === undefined),
+    ...(control && { control }),
+  };
+}
+
+/** A switch that is on, or off, unless the record says the opposite. */
+export function flag(otherwise: boolean, control?: Control): Field<boolean> {
+  return {
+    default: otherwise,
+    read: (stored) => (otherwise ? stored !== false : stored === true),
+    parse: Boolean,
+    ...(control && { control }),
+  };
+}
+
+/** A name without blanks around it; empty, it is the usual one. */
+export function text(otherwise: string, control?: Control): Field<string> {
+  return {
+    default: otherwise,
+    read: (stored) => (typeof stored === 'string' && stored) || otherwise,
+    parse: (typed) => String(typed).trim() || otherwise,
+    ...(control && { control }),
+  };
+}
+
+export function choice<Value extends string>(
+  values: readonly Value[],
+  otherwise: NoInfer<Value>,
+  control?: Control,
+): Field<Value> {
+  const known = (value: unknown) => values.find((each) => each === value) ?? otherwise;
+  return { default: otherwise, read: known, parse: known, ...(control && { control }) };
+}
+
+/** Every setting of a table, as a record has it. */
+export function valuesOf<Table extends Fields>(table: Table, record: object | null | undefined): ValuesOf<Table> {
+  const stored = (record ?? {}) as Readonly<Record<string, unknown>>;
+  return mapped(table, (field, name) => field.read(stored[name])) as ValuesOf<Table>;
+}
+
+export function parsedForm<Table extends Fields>(table: Table, form: FormOf<Table>): ValuesOf<Table> {
+  return mapped(table, (field, name) => field.parse(form[name] as FieldContent)) as ValuesOf<Table>;
+}
+
+/** What the form's fields show for a record. */
+export function formContent<Table extends Fields>(table: Table, record: object | null | undefined): FormOf<Table> {
+  const values = valuesOf(table, record);
+  return mapped(table, (_field, name) => {
+    const value: unknown = values[name];
+    return typeof value === 'boolean' ? value : String(value);
+  }) as FormOf<Table>;
+}
+
+function mapped<Table extends Fields>(table: Table, map: (field: Field<unknown>, name: string) => unknown): object {
+  return Object.fromEntries(Object.entries(table).map(([name, field]) => [name, map(field, name)]));
+}
