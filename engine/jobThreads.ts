@@ -13,6 +13,8 @@ const IDLE_BEFORE_END = 10_000;
 /** It went on for too long, or its thread ran out of memory. */
 const TOO_COMPLEX: PdfFault = 'ERR_PDF_TOO_COMPLEX';
 
+const ANOTHER_THREAD_AFTER = 2000;
+
 /** One file must not keep all others waiting: what takes so long has gone astray. */
 const LONGEST_JOB = 120_000;
 
@@ -39,10 +41,12 @@ export class JobThreads<Job, Result> {
 
   async run(jobs: readonly Job[], onOutcome: (job: Job, outcome: Outcome<Result>) => void): Promise<void> {
     clearTimeout(this.#end);
-    const waiting = jobs.values();
+    const waiting = [...jobs];
+    let working = 0;
     const work = async () => {
+      working++;
       let thread: Worker | undefined;
-      for (const job of waiting) {
+      for (let job = waiting.shift(); job !== undefined; job = waiting.shift()) {
         thread ??= this.#idle.pop() ?? this.#start();
         const { broken, ...outcome } = await ask<Job, Result>(thread, job);
         if (broken) {
@@ -52,9 +56,16 @@ export class JobThreads<Job, Result> {
         onOutcome(job, outcome);
       }
       if (thread) this.#idle.push(thread);
+      working--;
     };
     const threads = Math.min(Math.ceil(jobs.length / this.#worthAThread), availableParallelism());
-    await Promise.all(Array.from({ length: threads }, work));
+    const runs = Array.from({ length: threads }, work);
+    // Jobs that were taken for small may turn out to be long: then others must not wait behind them.
+    const helpers = setInterval(() => {
+      if (waiting.length > 0 && working < availableParallelism()) runs.push(work());
+    }, ANOTHER_THREAD_AFTER);
+    for (const run of runs) await run;
+    clearInterval(helpers);
     this.#end = setTimeout(() => {
       for (const thread of this.#idle.splice(0)) void thread.terminate();
     }, IDLE_BEFORE_END);

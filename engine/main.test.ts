@@ -105,7 +105,7 @@ test('every command finds the same fault in a file, and goes on with the next', 
   );
   const results = messagesIn(await output).filter(({ ok }) => ok !== undefined);
   expect(results.map(({ error }) => error)).toEqual(requests.map(({ fault }) => fault));
-});
+}, 60_000);
 
 /** Of a protection that only its maker's readers can open. */
 const PASSWORD = '/Encrypt<</Filter/Other/V 4>>';

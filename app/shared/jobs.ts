@@ -105,7 +105,7 @@ export interface QueuedPartRow {
   paths: { original: string; svg: string; svg_flattened: string; thumb: string };
   /** The part can be nested. */
   ready: boolean;
-  /** Sticker rows only. */
+  /** Of stickers, and of keyring parts that are arriving. */
   thumb_exists?: boolean;
   _createdAt: number;
   origin: string;
@@ -121,6 +121,8 @@ export interface QueuedPartRow {
 /** The keyring or sticker list as the screens receive it, newest part first. */
 export interface QueuedList {
   queuedFolders: QueuedPartRow[];
+  /** Keyring parts that have only just come in: their thumbnail is still to be drawn. */
+  arriving?: QueuedPartRow[];
   svgConvertComplete: boolean;
   thumbsComplete: boolean;
 }

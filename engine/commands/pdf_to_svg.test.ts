@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -82,4 +82,20 @@ test('prepares the queued parts that need it, each once, whatever is wrong with 
   rmSync(drawing('good'));
   await run(cutLines);
   expect(existsSync(drawing('good'))).toBe(false);
+});
+
+test('no part waits for a slow one, neither beside it nor after it', async () => {
+  rmSync(join(work, 'queued'), { recursive: true });
+  const pdf = { source_type: 'pdf' };
+  addJob('a slow one', pdf);
+  const slow = join(work, 'queued/a slow one/original.pdf');
+  execFileSync('mkfifo', [slow]); // Reading it takes until somebody writes.
+  addJob('beside', pdf, '50 20 100 50 re f');
+
+  const done = run(cutLines);
+  await expect.poll(() => existsSync(drawing('beside')), { timeout: 10_000 }).toBe(true);
+  addJob('after', pdf, '50 20 100 50 re f');
+  await expect.poll(() => existsSync(drawing('after')), { timeout: 10_000 }).toBe(true);
+  writeFileSync(slow, 'no PDF');
+  expect((await done).map(({ job_id }) => job_id)).toEqual(['beside', 'after', 'a slow one', 'complete']);
 });

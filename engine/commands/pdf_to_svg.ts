@@ -13,6 +13,8 @@ const threads = new JobThreads<CutLineJob & { jobId: string }, CutLineSource | {
   3,
 );
 
+const BETWEEN_LOOKS = 1000;
+
 export const run: Command<'pdf_to_svg'> = async (payload, send) => {
   if ('input' in payload) {
     const answer = makeCutLine({ pdfPath: payload.input, outputPath: payload.output, search: payload });
@@ -20,17 +22,30 @@ export const run: Command<'pdf_to_svg'> = async (payload, send) => {
     return { cutline_source: answer };
   }
   const fail = (jobId: string, error: CutLineFault | PdfFault) => send({ job_id: jobId, ok: false, error });
-  const jobs: (CutLineJob & { jobId: string })[] = [];
-  for (const job of jobsWithoutOutline(payload.hotfolder_dir).filter(takesCutLineFromPdf)) {
-    if (existsSync(job.pdf)) jobs.push({ jobId: job.id, pdfPath: job.pdf, outputPath: job.cutLine, search: payload });
-    else fail(job.id, 'ERR_PDF_NOT_FOUND');
+  const begun = new Set<string>();
+  const convertNewParts = async () => {
+    const jobs: (CutLineJob & { jobId: string })[] = [];
+    for (const job of jobsWithoutOutline(payload.hotfolder_dir)) {
+      if (begun.has(job.id) || !takesCutLineFromPdf(job)) continue;
+      begun.add(job.id);
+      if (existsSync(job.pdf)) jobs.push({ jobId: job.id, pdfPath: job.pdf, outputPath: job.cutLine, search: payload });
+      else fail(job.id, 'ERR_PDF_NOT_FOUND');
+    }
+    await threads.run(jobs, ({ jobId }, outcome) => {
+      if ('error' in outcome) {
+        fail(jobId, isPdfFault(outcome.error) ? outcome.error : `ERR_CONVERSION_FAILED_IN_LAYER|${payload.layer}`);
+      } else if (typeof outcome.value === 'object') fail(jobId, outcome.value.fault);
+      else send({ job_id: jobId, ok: true, cutline_source: outcome.value });
+    });
+  };
+  const runs = [convertNewParts()];
+  // Parts that come in meanwhile need not wait for a slow one.
+  const newcomers = setInterval(() => runs.push(convertNewParts().catch(() => undefined)), BETWEEN_LOOKS);
+  try {
+    for (const run of runs) await run;
+  } finally {
+    clearInterval(newcomers);
   }
-  await threads.run(jobs, ({ jobId }, outcome) => {
-    if ('error' in outcome) {
-      fail(jobId, isPdfFault(outcome.error) ? outcome.error : `ERR_CONVERSION_FAILED_IN_LAYER|${payload.layer}`);
-    } else if (typeof outcome.value === 'object') fail(jobId, outcome.value.fault);
-    else send({ job_id: jobId, ok: true, cutline_source: outcome.value });
-  });
   send({ job_id: 'complete', ok: true });
   return undefined;
 };

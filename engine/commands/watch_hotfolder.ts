@@ -6,7 +6,8 @@ import { type Intake, JobFolders } from '../hotfolder/JobFolders.ts';
 import type { Command } from '../runCommand.ts';
 
 const BETWEEN_LOOKS = 500;
-const BETWEEN_SUMMARIES = 2000;
+/** Five summaries without progress let the application prepare what is there, so that no file holds up the others. */
+const BETWEEN_SUMMARIES = 1000;
 
 /** Runs until its process is ended. Network drives tell of no changes, so the folder is looked at again and again. */
 export const run: Command<'watch_hotfolder'> = async ({ hotfolder_path, left_path, work_path, allowed_exts }) => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { QueuedList } from '../../shared/jobs.ts';
-import { MergedRefresh } from './MergedRefresh.ts';
+import { type ListRows, MergedRefresh } from './MergedRefresh.ts';
 
 const QUIET_MS = 200;
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -18,7 +18,9 @@ function setUp() {
     answers.push([list.svgConvertComplete && 'svg', list.thumbsComplete && 'thumbs'].filter(Boolean).join('+')),
   );
   const scan = () =>
-    new Promise<[]>((resolve, reject) => scans.push({ end: () => resolve([]), fail: () => reject(new Error()) }));
+    new Promise<ListRows>((resolve, reject) =>
+      scans.push({ end: () => resolve({ queuedFolders: [] }), fail: () => reject(new Error()) }),
+    );
   return { scans, answers, request: (flags?: Partial<QueuedList>) => refresh.request({ scan, flags }) };
 }
 

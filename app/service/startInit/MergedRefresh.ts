@@ -1,10 +1,11 @@
 import type { QueuedList } from '../../shared/jobs.ts';
 
-export type ListFlags = Omit<QueuedList, 'queuedFolders'>;
+export type ListRows = Pick<QueuedList, 'queuedFolders' | 'arriving'>;
+export type ListFlags = Omit<QueuedList, keyof ListRows>;
 
 export interface ListRequest {
   /** Reads the list. When it fails there is no answer, and the screens keep what they show. */
-  scan: () => Promise<QueuedList['queuedFolders']>;
+  scan: () => Promise<ListRows>;
   flags: Partial<ListFlags> | undefined;
 }
 
@@ -13,7 +14,7 @@ export interface ListRequest {
  * all requests that come while it runs.
  */
 export class MergedRefresh {
-  #scan: ListRequest['scan'] = async () => [];
+  #scan: ListRequest['scan'] = async () => ({ queuedFolders: [] });
   #flags: ListFlags = { svgConvertComplete: false, thumbsComplete: false };
   #timer?: NodeJS.Timeout;
   #scanning = false;
@@ -41,9 +42,9 @@ export class MergedRefresh {
     this.#scanning = true;
     const flags = this.#flags;
     this.#flags = { svgConvertComplete: false, thumbsComplete: false };
-    const queuedFolders = await this.#scan().catch(() => null);
+    const rows = await this.#scan().catch(() => null);
     this.#scanning = false;
-    if (queuedFolders) this.answer({ queuedFolders, ...flags });
+    if (rows) this.answer({ ...rows, ...flags });
     else this.#add(flags); // Nobody has heard of them yet.
 
     if (this.#again) {

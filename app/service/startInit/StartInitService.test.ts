@@ -104,11 +104,13 @@ describe('lists of waiting parts', () => {
     job('hotfolder', 'a', 'ticket.json', 'original.pdf', 'derived/thumbs/a.png');
     const lists: QueuedList[] = [];
     bus.addObserver('ReceiveQueuedList', null, (list) => lists.push(list));
+    job('hotfolder', 'young', 'ticket.json', 'original.pdf');
     bus.notification('HOTFOLDER.GET_QUEUED_LIST', {});
     bus.notification('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST', thumbsComplete: true });
     await vi.waitFor(() => expect(lists).toHaveLength(1));
     expect(lists[0]).toMatchObject({
       queuedFolders: [{ job_id: 'a' }],
+      arriving: [{ job_id: 'young', ready: false }],
       thumbsComplete: true,
       svgConvertComplete: false,
     });

@@ -7,7 +7,7 @@ import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { queuedJobIds } from '../hotfolder/jobFolders.ts';
 import { makeWorkFolder, type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
 import { removeLeftoverRuns } from './leftoverRuns.ts';
-import { type ListRequest, MergedRefresh } from './MergedRefresh.ts';
+import { type ListRequest, type ListRows, MergedRefresh } from './MergedRefresh.ts';
 import { keyringParts, stickerParts } from './queuedParts.ts';
 
 /** Requests for a list that follow one another within this time get one answer. */
@@ -43,12 +43,12 @@ export class StartInitService
   }
 
   respondToGetQueuedList(data: Payload<'GetQueuedList'>): void {
-    const scan = () => this.getQueuedThumb();
+    const scan = () => this.#keyringParts();
     this.#refresh(data?.receive || 'HOTFOLDER.RECEIVE_QUEUED_LIST', { scan, flags: data });
   }
 
   respondToGetStickerQueuedList(data: Payload<'GetStickerQueuedList'>): void {
-    const scan = () => this.getStickerQueuedThumb();
+    const scan = async () => ({ queuedFolders: await this.getStickerQueuedThumb() });
     this.#refresh(data?.receive || 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST', { scan, flags: data });
   }
 
@@ -58,8 +58,7 @@ export class StartInitService
 
   /** The keyring list; empty as long as no hot folder is set. It fails when that setting cannot be read. */
   async getQueuedThumb(): Promise<QueuedPartRow[]> {
-    const hotFolder = await this.mediator.request('HOTFOLDER.GET_HOTFOLDER');
-    return hotFolder?.hotFolderPath ? keyringParts(this.mediator) : [];
+    return (await this.#keyringParts()).queuedFolders;
   }
 
   /** The sticker list; empty as long as no hot folder is set. */
@@ -87,6 +86,11 @@ export class StartInitService
     return rows
       .filter((_row, index) => complete[index])
       .map(({ job_id, file_name, folder_path, paths }) => ({ job_id, file_name, folder_path, paths }));
+  }
+
+  async #keyringParts(): Promise<ListRows> {
+    const hotFolder = await this.mediator.request('HOTFOLDER.GET_HOTFOLDER');
+    return hotFolder?.hotFolderPath ? keyringParts(this.mediator) : { queuedFolders: [] };
   }
 
   #refresh(answer: AnswerKey, request: ListRequest): void {

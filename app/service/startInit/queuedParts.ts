@@ -4,6 +4,7 @@ import { fileExists } from '../base/files.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';
 import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
+import type { ListRows } from './MergedRefresh.ts';
 
 type Mark = Pick<QueuedPartRow, 'verify_status' | 'fail_reason'>;
 
@@ -18,12 +19,15 @@ interface FoundPart {
 /** What sets the keyring and the sticker list apart: null keeps a part out of the list. */
 type Judge = (part: FoundPart) => (Mark & Pick<QueuedPartRow, 'ready' | 'thumb_exists'>) | null;
 
-/** The keyring parts that wait, newest first. They appear once their thumbnail is made or has failed for good. */
-export function keyringParts(bus: ServiceMediator): Promise<QueuedPartRow[]> {
-  return queuedParts('hotfolder', bus, ({ job, has, thumbFailure }) => {
-    if (!has.original || (!has.thumb && thumbFailure === null)) return null;
+/** The keyring parts that wait, newest first. They have arrived once their thumbnail is made or has failed for good. */
+export async function keyringParts(bus: ServiceMediator): Promise<Required<ListRows>> {
+  const rows = await queuedParts('hotfolder', bus, ({ job, has, thumbFailure }) => {
+    if (!has.original) return null;
+    if (!has.thumb && thumbFailure === null) return { ready: false, thumb_exists: false, ...keyringMark(job, null) };
     return { ready: has.svg && has.svg_flattened, ...keyringMark(job, thumbFailure) };
   });
+  const isArriving = ({ thumb_exists }: QueuedPartRow) => thumb_exists === false;
+  return { queuedFolders: rows.filter((row) => !isArriving(row)), arriving: rows.filter(isArriving) };
 }
 
 /**

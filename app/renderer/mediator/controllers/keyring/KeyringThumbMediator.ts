@@ -83,7 +83,12 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     const received = this.#latestList;
     this.#drop.listReceived(list);
     const rule = await loadQuantityRule();
-    if (received === this.#latestList) this.#drawList(list.queuedFolders ?? [], rule);
+    if (received !== this.#latestList) return;
+    const parts = [...(list.arriving ?? []), ...(list.queuedFolders ?? [])];
+    this.#drawList(
+      parts.sort((a, b) => b._createdAt - a._createdAt),
+      rule,
+    );
   }
 
   respondToCompleteSvgToFlatten(): void {
