@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../engine/testing/makePdf.ts';
@@ -129,4 +129,14 @@ it('deletes the ticked parts with their folders, and finds the others after a re
     expect(await text('#nestThumbsCount')).toBe('대기: 1');
   }, soon);
   expect(await quantity('heart <1>.pdf')).toBe('1');
+});
+
+it('says that the hot folder is away for as long as it is, also to a page that is loaded meanwhile', async () => {
+  rmSync(inUserData('drop'), { recursive: true });
+  await shows('#troubles strong', '핫폴더에 연결할 수 없습니다');
+  await application.reload();
+  await vi.waitFor(() => click('[data-menu=keyring-irregular]'), soon);
+  await shows('#troubles strong', '핫폴더에 연결할 수 없습니다');
+  mkdirSync(inUserData('drop'));
+  await shows('#troubles', '');
 });

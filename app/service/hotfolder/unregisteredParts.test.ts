@@ -41,9 +41,10 @@ async function start() {
   return { ...services, sheets };
 }
 
-function loseDatabases(): void {
+function damageDatabases(): void {
   for (const name of ['moxtrel_qk.db', 'moxtrel_sheets.db']) {
-    for (const ending of ['', '-wal', '-shm']) rmSync(join(userDataDir, name + ending), { force: true });
+    for (const ending of ['-wal', '-shm']) rmSync(join(userDataDir, name + ending), { force: true });
+    writeFileSync(join(userDataDir, name), 'no database'.repeat(1000));
   }
 }
 
@@ -60,7 +61,7 @@ it('registers parts that the database does not know, however far they are, and n
   const second = await start();
   expect(second.sheets().sort()).toEqual(['drawn 60', 'menu_3장_A4 3']);
 
-  loseDatabases();
+  damageDatabases();
   const third = await start();
   expect(third.sheets().sort()).toEqual(['drawn 1', 'menu_3장_A4 3']);
   for (const job_id of ['hotfolder drawn', 'hotfolderSticker drawn']) {
