@@ -5,6 +5,8 @@ export type TroubleKind =
   /** The hot folder does not exist, or its drive is away. */
   | 'folderMissing'
   | 'folderRefused'
+  /** Nobody knows which folder to watch. */
+  | 'settingUnreadable'
   /** The process that takes the files in does not stay alive. */
   | 'watcherStopped'
   /** A database was damaged: a new one holds what could be saved. */

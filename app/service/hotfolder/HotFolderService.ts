@@ -1,12 +1,13 @@
 import type { HostWindow } from '../../host/index.ts';
 import type { WatcherOutcome } from '../../shared/channels/index.ts';
 import type { Responds } from '../../shared/mediator/events.ts';
+import type { HotFolderSetting } from '../../shared/settingsRecords.ts';
 import { Service } from '../base/Service.ts';
 import { HotFolderWatcher } from './HotFolderWatcher.ts';
 import { IncomingParts } from './IncomingParts.ts';
 import { IncomingSheets } from './IncomingSheets.ts';
 import { ThumbnailQueue } from './ThumbnailQueue.ts';
-import { watcherKinds } from './watcherKinds.ts';
+import { type WatchedSetting, watcherKinds } from './watcherKinds.ts';
 
 /**
  * Watches the folders into which the print shop drops its files. Each file becomes a job with a thumbnail, and the
@@ -20,6 +21,29 @@ export class HotFolderService extends Service implements Responds<'CheckMissingT
   readonly #keyringWatcher = new HotFolderWatcher(watcherKinds.keyring, this.#keyrings, this);
   readonly #stickerWatcher = new HotFolderWatcher(watcherKinds.sticker, this.#stickers, this);
   readonly #sheetWatcher = new HotFolderWatcher(watcherKinds.sheet, this.#sheets, this);
+
+  readonly #watchers = {
+    hotfolder: this.#keyringWatcher,
+    'hotfolder-sticker': this.#stickerWatcher,
+    'hotfolder-sheet': this.#sheetWatcher,
+  };
+
+  /** Has the folder of a settings record watched from now on, or none when it is switched off. */
+  async follow(
+    window: HostWindow | null,
+    setting: WatchedSetting,
+    load: () => Promise<HotFolderSetting | null>,
+  ): Promise<void> {
+    const watcher = this.#watchers[setting];
+    try {
+      const record = await load();
+      if (record?.enabled === true && record.hotFolderPath) await watcher.start(window, record.hotFolderPath);
+      else watcher.stop();
+    } catch (error) {
+      watcher.tell({ kind: 'settingUnreadable' });
+      throw error;
+    }
+  }
 
   startHotFolderWatcher(window: HostWindow | null, hotFolderPath: string): Promise<WatcherOutcome> {
     return this.#keyringWatcher.start(window, hotFolderPath);

@@ -74,12 +74,12 @@ export class HotFolderWatcher {
   }
 
   stop(): WatcherOutcome {
+    this.tell(null);
     if (this.#folder === null) return { success: false, error: 'Not running' };
     this.#log('log', 'Stopping watcher');
     this.#folder = null;
     clearTimeout(this.#nextStart);
     if (this.#process) this.#end(this.#process);
-    this.#tell(null);
     return { success: true };
   }
 
@@ -149,12 +149,13 @@ export class HotFolderWatcher {
       return;
     }
     // One that is back within a second is not worth a word.
-    if (this.#pauseMs > FIRST_PAUSE_MS || !child.pid) this.#tell({ kind: 'watcherStopped' });
+    if (this.#pauseMs > FIRST_PAUSE_MS || !child.pid) this.tell({ kind: 'watcherStopped' });
     this.#nextStart = setTimeout(() => void this.#run(folder), this.#pauseMs);
     this.#pauseMs = Math.min(2 * this.#pauseMs, LONGEST_PAUSE_MS);
   }
 
-  #tell(trouble: Trouble | null): void {
+  /** Null when nothing is wrong any more. */
+  tell(trouble: Trouble | null): void {
     if (trouble?.kind === this.#trouble?.kind && trouble?.folder === this.#trouble?.folder) return;
     this.#trouble = trouble;
     this.service.mediator.notification('TroubleChanged', { spot: this.kind.setting, trouble });
@@ -207,7 +208,7 @@ export class HotFolderWatcher {
   #onSummary({ payload: { summary }, totals }: Summary): void {
     const { inbox_files: waiting, files_seen, files_enqueued, errors, moved_to_bins, folder_error } = summary;
     this.#leftFolder = null; // Its files have been seen.
-    this.#tell(folder_error ? this.#folderTrouble(folder_error) : null);
+    this.tell(folder_error ? this.#folderTrouble(folder_error) : null);
     const burstEnd = this.#burst.onSummary(waiting, totals.files_enqueued);
     if (errors > 0 || waiting > 0) {
       this.#log(
