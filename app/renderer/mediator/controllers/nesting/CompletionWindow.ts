@@ -3,7 +3,7 @@ import { t } from '../../../i18nRenderer.ts';
 import { element } from '../../../widgets/element.ts';
 import { html, Markup } from '../../../widgets/markup.ts';
 import { coverPage } from '../../../widgets/pageCover.ts';
-import { figuresOf, megabytesOf, warningTexts } from './completionFigures.ts';
+import { figuresOf, leftOverTexts, megabytesOf, warningTexts } from './completionFigures.ts';
 import { completionFooter, resultCard } from './completionMarkup.ts';
 import { isCompletePng } from './png.ts';
 import { type CutLines, readCutLines, sheetPicture } from './sheetPicture.ts';
@@ -80,6 +80,9 @@ export class CompletionWindow {
     write(['nestStatYieldFooter'], figures.fillRate);
     write(FILE_SIZES, html`<b>${figures.megabytes}</b>`);
     if (!result.nestedThumbPath) write(['nestPreviewLabel'], `— ${t('nest.previewNone')}`);
+    const leftOver = leftOverTexts(result);
+    show('nestLeftOver', leftOver.length > 0);
+    write(['nestLeftOverTexts'], marked(leftOver));
     this.#writeOutput(result.qkOutput);
   }
 
@@ -94,7 +97,7 @@ export class CompletionWindow {
     write(FILE_SIZES, new Markup(t('nest.fileSizeQk', { print: bold(printSize), cut: bold(cutSize) })));
     const warnings = warningTexts(output);
     show('nestOutputFilesWarn', warnings.length > 0);
-    write(['nestOutputFilesWarn'], warnings.map((warning) => `⚠ ${warning}`).join('\n'));
+    write(['nestOutputFilesWarn'], marked(warnings));
   }
 
   /** Nobody knows how long the picture takes: the bar fills within six seconds and then waits near its end. */
@@ -154,6 +157,8 @@ function write(ids: readonly string[], content: string | Markup): void {
     else target.textContent = content;
   }
 }
+
+const marked = (warnings: readonly string[]) => warnings.map((warning) => `⚠ ${warning}`).join('\n');
 
 function show(id: string, on: boolean): void {
   const target = document.getElementById(id);

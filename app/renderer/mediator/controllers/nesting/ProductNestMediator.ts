@@ -6,9 +6,11 @@ import { joinPath } from '../../../paths.ts';
 import { elementIfThere } from '../../../widgets/element.ts';
 import { showMessage } from '../../../widgets/message.ts';
 import { Spinner } from '../../../widgets/Spinner.ts';
+import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import type { PartList } from '../common/PartList.ts';
 import { CompletionWindow } from './CompletionWindow.ts';
+import { leftOverTexts } from './completionFigures.ts';
 import { showDownloadProgress } from './DownloadToast.ts';
 import { diagnoseNoParts, NO_PARTS_TEXTS } from './noParts.ts';
 import { loadSkipConfirm, saveSkipConfirm } from './skipConfirm.ts';
@@ -56,6 +58,7 @@ export class ProductNestMediator extends ScreenMediator {
     this.#heardJob = result.jobId;
     if (await loadSkipConfirm()) {
       this.#confirm(result);
+      if (result.leftOver.length > 0) showToast(leftOverTexts(result).join('\n'), 'error');
     } else {
       this.#spinner.say('네스팅된 PDF를 로드하고 있습니다.', 'green');
       this.#completion.open(result);

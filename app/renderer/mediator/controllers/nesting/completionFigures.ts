@@ -30,6 +30,17 @@ export function megabytesOf(bytes: number): string {
   return megabytes.toFixed(megabytes > 0 && megabytes < 0.1 ? 2 : 1);
 }
 
+const NAMED_PARTS = 5;
+
+/** How many copies the sheet does not hold, and which parts no sheet of this size ever will. */
+export function leftOverTexts({ leftOver }: Pick<NestingResult, 'leftOver'>): string[] {
+  if (leftOver.length === 0) return [];
+  const count = leftOver.reduce((sum, { copies }) => sum + copies, 0);
+  const tooLarge = leftOver.filter(({ isTooLarge }) => isTooLarge).map(({ fileName }) => fileName);
+  const names = [...tooLarge.slice(0, NAMED_PARTS), ...(tooLarge.length > NAMED_PARTS ? ['…'] : [])].join(', ');
+  return [t('nest.leftOver', { count }), ...(names ? [t('nest.tooLarge', { names })] : [])];
+}
+
 const WARNING_TEXTS: Readonly<Record<string, string>> = {
   cut_width_zero: 'nest.cutWarnWidthZero',
   cut_width_over: 'nest.cutWarnWidthOver',
