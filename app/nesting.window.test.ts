@@ -107,16 +107,19 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
     makePdf(inUserData('card.pdf'), { ...page(90, 50), content: '0 0 1 rg 0 0 500 500 re f' }),
     makePdf(inUserData('too long.pdf'), page(400, 50)),
   ];
-  await application.drop(files, '#sheetThumbsList');
+  const broken = inUserData('broken.pdf');
+  writeFileSync(broken, readFileSync(files[0]!).subarray(0, 100));
+  await application.drop([...files, broken], '#sheetThumbsList');
   await shows('.summary', 'Total 3|2 Sheet| Placed 2| Unplaced 1');
   await becomes('sheetDropProgress', false);
   const row = (name: string) => `.thumb-item:has([title="${name}"])`;
+  await shows(`.failed${row('broken.pdf')} .reason`, expect.stringContaining('PDF'));
   expect(await text(`${row('poster.pdf')} .size`)).toBe('300×200mm');
 
   await run(`document.querySelector('${row('card.pdf')} .thumb-quantity-input').select()`);
-  await application.press('4');
-  await shows('.summary', 'Total 6|2 Sheet| Placed 5| Unplaced 1');
-  await shows('.sheet-card:last-child header', 'Sheet 2 (25.6%) 4 Done');
+  await application.press('1', '6');
+  await shows('.summary', 'Total 18|3 Sheet| Placed 17| Unplaced 1');
+  await shows('.sheet-card:last-child header', 'Sheet 3 (25.6%) 4 Done');
 
   await run(`document.querySelector('.sheet-card:last-child button').focus()`);
   await application.press('Enter');
@@ -125,11 +128,12 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
   await application.press('Enter');
   await shows('#pdfSavedOverlay .window-body', expect.stringMatching(/0001\.pdf$/));
   await application.press('Enter');
-  await shows('#sheetThumbsCount', 'Waiting: 2');
-  await shows('.summary', 'Total 2|1 Sheet| Placed 1| Unplaced 1');
-  await click('.sheet-card button');
+  await shows('.summary', 'Total 14|2 Sheet| Placed 13| Unplaced 1');
+  expect(await run(`document.querySelector('${row('card.pdf')} .thumb-quantity-input').value`)).toBe('12');
+  await click('.sheet-card:last-child button');
   await vi.waitFor(() => click('#completeConfirmOverlay [data-yes]'), soon);
-  await shows('#sheetThumbsCount', 'Waiting: 1');
+  await shows('#pdfSavedOverlay .window-body', expect.stringMatching(/0002\.pdf$/));
+  await shows('#sheetThumbsCount', 'Waiting: 3');
   await click('#sheetWorkspace [data-tab=nestingInfo]');
   await shows('#ssiTableBody tr:first-child td:nth-child(2)', '0002');
   expect(filesBelow(inUserData('sheets')).map((name) => basename(name))).toEqual(['0001.pdf', '0002.pdf']);
@@ -141,7 +145,7 @@ it('keeps a sheet in the list when it could not be deleted', async () => {
   await click('#deleteConfirmYes');
   await vi.waitFor(async () => expect(await run('document.getElementById("deleteConfirmOverlay")')).toBe(null), soon);
   await run(`qk.invoke('sheetdb:getQueuedJobs')`);
-  expect(await text('#sheetThumbsCount')).toBe('Waiting: 1');
+  expect(await text('#sheetThumbsCount')).toBe('Waiting: 3');
 });
 
 it('draws the list pictures of parts that have just got their cut line, and goes on after a broken one', async () => {

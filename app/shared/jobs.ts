@@ -94,6 +94,8 @@ export interface SheetJobRow {
   ticket_path: string | null;
   created_at: string;
   updated_at: string;
+  /** Why it cannot be placed; no column, but a file beside the thumbnail that was never made. */
+  fail_reason?: string;
 }
 
 /** A part that waits in the keyring or sticker list. */

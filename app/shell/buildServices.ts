@@ -9,6 +9,7 @@ import { PolygonService } from '../service/groupflow/PolygonService.ts';
 import { HotFolderService } from '../service/hotfolder/HotFolderService.ts';
 import { NestingComplete } from '../service/nesting/NestingComplete.ts';
 import { NestingService } from '../service/nesting/NestingService.ts';
+import { SheetProduction } from '../service/nesting/SheetProduction.ts';
 import { NFPService } from '../service/nofit/NFPService.ts';
 import { SettingsService } from '../service/settings/SettingsService.ts';
 import { StartInitService } from '../service/startInit/StartInitService.ts';
@@ -40,6 +41,7 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, l
     nesting: new NestingService(context),
     // Before the clean-up at the end: it finishes sheets that were accepted when the application was cut off.
     nestingComplete: new NestingComplete(context),
+    sheetProduction: new SheetProduction(context),
     update: createUpdateService(context, life),
     startInit: new StartInitService(context),
   } satisfies Services;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 /** Copies a file whole over the target, or leaves the target as it was. */
 export function copyOver(source: string, target: string): Promise<void> {
-  return withPartFile(target, async (part) => {
+  return withPartFile(partOf(target), async (part) => {
     await copyFile(source, part);
     await rename(part, target);
   });
@@ -13,9 +13,15 @@ export function copyOver(source: string, target: string): Promise<void> {
 /**
  * Copies a file into a folder that others watch, under the first of the names that is free there.
  * It shows up complete, and what lies there already is never replaced. Answers the name it got.
+ * Until then it is called `part`; a copy that was broken off leaves that behind.
  */
-export function copyBeside(source: string, folder: string, names: Iterable<string>): Promise<string> {
-  return withPartFile(join(folder, 'incoming'), async (part) => {
+export function copyBeside(
+  source: string,
+  folder: string,
+  names: Iterable<string>,
+  part = partOf(join(folder, 'incoming')),
+): Promise<string> {
+  return withPartFile(part, async () => {
     await copyFile(source, part);
     for (const name of names) {
       if (await moveIfFree(part, join(folder, name))) return name;
@@ -35,8 +41,9 @@ export async function reserveFile(path: string): Promise<boolean> {
   }
 }
 
-async function withPartFile<T>(target: string, work: (part: string) => Promise<T>): Promise<T> {
-  const part = `${target}.${randomUUID().slice(0, 8)}.part`;
+const partOf = (target: string) => `${target}.${randomUUID().slice(0, 8)}.part`;
+
+async function withPartFile<T>(part: string, work: (part: string) => Promise<T>): Promise<T> {
   try {
     return await work(part);
   } finally {

@@ -4,6 +4,7 @@ import type { PolygonService } from '../groupflow/PolygonService.ts';
 import type { HotFolderService } from '../hotfolder/HotFolderService.ts';
 import type { NestingComplete } from '../nesting/NestingComplete.ts';
 import type { NestingService } from '../nesting/NestingService.ts';
+import type { SheetProduction } from '../nesting/SheetProduction.ts';
 import type { NFPService } from '../nofit/NFPService.ts';
 import type { SettingsService } from '../settings/SettingsService.ts';
 import type { StartInitService } from '../startInit/StartInitService.ts';
@@ -22,5 +23,6 @@ export interface Services {
   nfp: NFPService;
   nesting: NestingService;
   nestingComplete: NestingComplete;
+  sheetProduction: SheetProduction;
   startInit: StartInitService;
 }

@@ -1,12 +1,22 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { SheetJobRow } from '../../shared/jobs.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
+import { copiesByJob, type PackedSheet } from '../../shared/nest/sheetNesting.ts';
 import { Service } from '../base/Service.ts';
 import { noteEnd } from '../hotfolder/jobFolders.ts';
 import { noteEarlierDeletions } from './earlierDeletions.ts';
 import { type Database, openDatabase } from './openDatabase.ts';
 
 export type NewSheetJob = Omit<SheetJobRow, 'created_at' | 'updated_at'>;
+
+/** A packed sheet on its way into the output folder, with the copies that it took off the list, by their jobs. */
+export interface AcceptedSheet {
+  processId: string;
+  sheet: PackedSheet;
+  taken: [jobId: string, copies: number][];
+}
 
 /** The waiting list of sheet nesting: one row for each PDF, its page's size and the copies wanted. */
 export class SheetDBService extends Service implements Responds<'InsertSheetJob' | 'UpdateSheetJobDims'> {
@@ -40,7 +50,10 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
 
   /** Oldest first. */
   getQueuedJobs(): SheetJobRow[] {
-    return this.#statements.queuedJobs.all();
+    return this.#statements.queuedJobs.all().map((job) => {
+      const marker = join(job.folder_path, 'derived', 'thumbs', `${job.job_id}.failed`);
+      return existsSync(marker) ? { ...job, fail_reason: readFileSync(marker, 'utf8') } : job;
+    });
   }
 
   updateQuantity(jobId: string, quantity: number): { ok: true } {
@@ -75,6 +88,38 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
     return { ok: true, completed: jobIds.length };
   }
 
+  /** Its copies wait no longer: they belong to the sheet until it is finished or given up. */
+  acceptSheet(processId: string, sheet: PackedSheet): AcceptedSheet {
+    return this.#inOneStep(() => {
+      const taken = Array.from(copiesByJob(sheet.items), ([jobId, copies]): [string, number] => {
+        return [jobId, Math.min(copies, this.#statements.quantity.get(jobId) ?? 0)];
+      });
+      for (const [jobId, copies] of taken) this.#statements.addCopies.run(-copies, jobId);
+      this.#statements.addSheet.run(processId, JSON.stringify({ sheet, taken }));
+      return { processId, sheet, taken };
+    });
+  }
+
+  /** The sheets that are neither finished nor given up. */
+  acceptedSheets(): AcceptedSheet[] {
+    return this.#statements.sheets.all().map(({ process_id, content }) => {
+      return { processId: process_id, ...JSON.parse(content) };
+    });
+  }
+
+  /** A job goes with its last copy. */
+  finishSheet({ processId, taken }: AcceptedSheet): void {
+    this.completeJobs(taken.map(([jobId]) => jobId).filter((jobId) => this.#statements.quantity.get(jobId) === 0));
+    this.#statements.removeSheet.run(processId);
+  }
+
+  giveUpSheet({ processId, taken }: AcceptedSheet): void {
+    this.#inOneStep(() => {
+      for (const [jobId, copies] of taken) this.#statements.addCopies.run(copies, jobId);
+      this.#statements.removeSheet.run(processId);
+    });
+  }
+
   respondToInsertSheetJob({ payload: job }: Payload<'InsertSheetJob'>): void {
     this.addJob({
       job_id: job.job_id,
@@ -101,8 +146,12 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
 
   /** All jobs or, when one fails, none. */
   #forEach(jobIds: string[], change: (jobId: string) => void): void {
+    this.#inOneStep(() => jobIds.forEach(change));
+  }
+
+  #inOneStep<T>(change: () => T): T {
     if (!this.#db) throw notOpen();
-    this.#db.transaction(() => jobIds.forEach(change))();
+    return this.#db.transaction(change)();
   }
 
   get #statements() {
@@ -129,6 +178,11 @@ const schema = `
   );
   CREATE INDEX IF NOT EXISTS idx_sheet_jobs_state ON sheet_jobs (state);
   CREATE INDEX IF NOT EXISTS idx_sheet_jobs_date ON sheet_jobs (created_at);
+
+  CREATE TABLE IF NOT EXISTS accepted_sheets (
+    process_id TEXT PRIMARY KEY,
+    content TEXT NOT NULL
+  );
 `;
 
 /** Since version 1 a deletion leaves a note in the job's folder. */
@@ -170,7 +224,13 @@ function prepareSheetStatements(db: Database) {
     job: db.prepare<[string], SheetJobRow>('SELECT * FROM sheet_jobs WHERE job_id = ?'),
     deleteJob: db.prepare<[string]>('DELETE FROM sheet_jobs WHERE job_id = ?'),
     queuedJobs: db.prepare<[], SheetJobRow>(
-      "SELECT * FROM sheet_jobs WHERE state = 'queued' ORDER BY created_at, rowid",
+      "SELECT * FROM sheet_jobs WHERE state = 'queued' AND quantity > 0 ORDER BY created_at, rowid",
     ),
+
+    quantity: db.prepare<[string], number>('SELECT quantity FROM sheet_jobs WHERE job_id = ?').pluck(),
+    addCopies: db.prepare<[number, string]>('UPDATE sheet_jobs SET quantity = quantity + ? WHERE job_id = ?'),
+    addSheet: db.prepare<[string, string]>('INSERT INTO accepted_sheets (process_id, content) VALUES (?, ?)'),
+    removeSheet: db.prepare<[string]>('DELETE FROM accepted_sheets WHERE process_id = ?'),
+    sheets: db.prepare<[], { process_id: string; content: string }>('SELECT * FROM accepted_sheets ORDER BY rowid'),
   };
 }

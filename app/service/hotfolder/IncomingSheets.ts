@@ -9,8 +9,13 @@ import { missingThumbnails } from './missingThumbnails.ts';
 import type { ThumbnailQueue } from './ThumbnailQueue.ts';
 import { unregisteredParts } from './unregisteredParts.ts';
 
+/** While files come in, the window gets no more than one list in this time. */
+const LIST_PAUSE_MS = 1000;
+
 /** Registers sheet parts as they come in. They are rectangles, so nothing but their thumbnail has to be made. */
 export class IncomingSheets implements WatcherDuties {
+  #nextList: NodeJS.Timeout | undefined;
+
   constructor(
     private readonly bus: ServiceMediator,
     private readonly thumbnails: ThumbnailQueue,
@@ -23,12 +28,18 @@ export class IncomingSheets implements WatcherDuties {
     const sheet = { job_id, original_name, queued_dir, ticket, width_mm: 0, height_mm: 0, quantity };
     this.bus.notification('SHEET_DB.INSERT_SHEET_JOB', { payload: sheet });
     this.thumbnails.addArrival(event);
+    // A file that is still being copied holds up the end of the burst; the others are listed meanwhile.
+    this.#nextList ??= setTimeout(() => this.#sendList(), LIST_PAUSE_MS).unref();
   }
 
   onBurstEnd(reason: BurstEnd): void {
-    if (reason === 'inbox-empty') {
-      this.bus.notification('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' });
-    }
+    if (reason === 'inbox-empty') this.#sendList();
+  }
+
+  #sendList(): void {
+    clearTimeout(this.#nextList);
+    this.#nextList = undefined;
+    this.bus.notification('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' });
   }
 
   /** Goes on where an earlier run of the application was ended in the middle of its work. */

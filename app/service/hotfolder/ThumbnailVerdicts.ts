@@ -42,13 +42,14 @@ export class ThumbnailVerdicts {
     const wasDeleted = error === 'ERR_PDF_NOT_FOUND';
     if (wasDeleted || this.#lateSuccesses.has(jobId)) return;
     const reason = isPdfFault(error) ? error : NO_REASON;
-    this.#failures.set(jobId, { reason, markerWrite: this.#writeMarker(thumbnail, reason) });
+    const markerWrite = this.#writeMarker(thumbnail, reason);
+    this.#failures.set(jobId, { reason, markerWrite });
     mediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', {
       job_id: jobId,
       verify_status: 'fail',
       options_json: reason,
     });
-    this.#refreshList();
+    void markerWrite.then(() => this.#refreshLists());
   }
 
   /** Settles a thumbnail that the engine never reported, by how its run failed. */
@@ -67,7 +68,7 @@ export class ThumbnailVerdicts {
     try {
       await this.#withdrawFailure(thumbnail);
       this.succeed(jobId);
-      this.#refreshList();
+      this.#refreshLists();
     } catch (error) {
       this.service.logger.warn(`[PdfThumb] The late thumbnail of job ${jobId} was not recorded: ${messageOf(error)}`);
     }
@@ -98,8 +99,10 @@ export class ThumbnailVerdicts {
     }
   }
 
-  #refreshList(): void {
-    this.service.mediator.notification('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
+  #refreshLists(): void {
+    const { mediator } = this.service;
+    mediator.notification('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
+    mediator.notification('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' });
   }
 }
 

@@ -8,21 +8,12 @@ import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { DBService } from '../database/DBService.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { removeLeftoverRuns } from '../startInit/leftoverRuns.ts';
+import { diesWithin, life } from './lifeSpan.ts';
 import { NestingComplete } from './NestingComplete.ts';
 import { resolveOutputTarget } from './outputNames.ts';
 
-/** After so many more changes to files and databases the application is dead: nothing that it began goes on. */
-const life = vi.hoisted(() => ({ steps: Number.POSITIVE_INFINITY }));
-
 vi.mock('node:fs/promises', async (original) => {
-  const real = await original<typeof import('node:fs/promises')>();
-  const whileAlive = (work: (...given: never[]) => Promise<unknown>) => {
-    return (...given: never[]) => (life.steps-- > 0 ? work(...given) : new Promise(() => {}));
-  };
-  const changes = Object.entries(real).filter(([name]) =>
-    ['mkdir', 'copyFile', 'rename', 'rm', 'writeFile'].includes(name),
-  );
-  return { ...real, ...Object.fromEntries(changes.map(([name, work]) => [name, whileAlive(work as never)])) };
+  return (await import('./lifeSpan.ts')).filesWhileAlive(await original());
 });
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
 
@@ -233,13 +224,7 @@ it('deletes nothing outside the work folders', async () => {
 
 /** Confirms a sheet in an application that dies after so many steps; answers whether it lived to the end. */
 async function confirmUntilKilled(job: NestingConfirmation, steps: number): Promise<boolean> {
-  life.steps = steps;
-  const confirmation = service.respondToNestingCompleteConfirmed(job);
-  await Promise.race([confirmation, vi.waitUntil(() => life.steps < 0, { interval: 1 })]);
-  await new Promise((resolve) => setTimeout(resolve, 20)); // What was under way comes to its end.
-  const survived = life.steps >= 0;
-  life.steps = Number.POSITIVE_INFINITY;
-  return survived;
+  return !(await diesWithin(steps, () => service.respondToNestingCompleteConfirmed(job)));
 }
 
 async function restart() {

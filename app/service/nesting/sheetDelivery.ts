@@ -48,7 +48,7 @@ export async function deliver({ print, cut }: SheetDelivery): Promise<void> {
 }
 
 /** The parts leave the queue next: after a power cut there must be the sheet, or the parts. */
-async function writeToDisk(path: string): Promise<void> {
+export async function writeToDisk(path: string): Promise<void> {
   const file = await open(path, 'r+');
   try {
     await file.sync();

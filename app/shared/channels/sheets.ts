@@ -1,4 +1,5 @@
 import type { RegisterMark, SheetItem, WhiteUnder } from '../engineCommands.ts';
+import type { PackedSheet } from '../nest/sheetNesting.ts';
 import type { Outcome } from './outcome.ts';
 
 /** A rectangle to place on a sheet, in mm; further fields travel with it. */
@@ -50,6 +51,8 @@ export interface SheetChannels {
     options?: { padding?: number; margin?: number; rotate?: boolean; sort?: boolean };
   }) => SheetLayout;
   'sheet:createNestPdf': (order: SheetPdfOrder) => Outcome<{ output: string; count: number }>;
+  /** Writes a sheet, puts it on record and takes its copies off the list; what is cut off goes on at the next start. */
+  'sheet:completeNest': (sheet: PackedSheet) => Outcome<{ output: string }>;
 }
 
 export interface SheetPushes {

@@ -1,4 +1,4 @@
-import type { PlacedSheetBox, SheetBox, SheetLayout } from '../channels/index.ts';
+import type { PlacedSheetBox, SheetBox, SheetLayout, SheetPdfOrder } from '../channels/index.ts';
 
 /** One copy of a sheet PDF that waits to be placed. */
 export interface SheetCopy extends SheetBox {
@@ -16,6 +16,9 @@ export interface SheetNestingResult extends SheetLayout {
   sheetH: number;
 }
 
+/** One packed sheet that shall be produced. */
+export type PackedSheet = SheetPdfOrder & { items: PlacedSheetCopy[] };
+
 /** Each copy of a job has an id of its own when there are several: the job's, an underscore and its number. */
 export function copyId(jobId: string, number: number, quantity: number): string {
   return quantity > 1 ? `${jobId}_${number}` : jobId;
@@ -23,4 +26,11 @@ export function copyId(jobId: string, number: number, quantity: number): string 
 
 export function jobIdOf({ id }: SheetBox): string {
   return id.replace(/_\d+$/, '');
+}
+
+/** How many copies of each job are on a sheet. */
+export function copiesByJob(boxes: readonly SheetBox[]): Map<string, number> {
+  const copies = new Map<string, number>();
+  for (const jobId of boxes.map(jobIdOf)) copies.set(jobId, (copies.get(jobId) ?? 0) + 1);
+  return copies;
 }

@@ -1,16 +1,17 @@
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { reserveFile } from '../../service/base/deliverFile.ts';
+import { nextSheetNames, sheetPdfCommand } from '../../service/nesting/SheetProduction.ts';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';
 import { stickerProductionOptions } from '../../service/sticker/stickerProduction.ts';
 import type { SheetPdfOrder } from '../../shared/channels/index.ts';
 import type { SheetChannels } from '../../shared/channels/sheets.ts';
-import type { EnginePayload, StickerProductionPdf } from '../../shared/engineCommands.ts';
+import type { StickerProductionPdf } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { firstEngineMessage } from '../engineRun.ts';
-import { orFailure } from '../outcome.ts';
+import { orFailure, present } from '../outcome.ts';
 
 /** Packing boxes on sheets and writing a packed sheet as a PDF. */
 export function sheetAnswers(shell: ShellContext): Answers<SheetChannels> {
@@ -27,6 +28,12 @@ export function sheetAnswers(shell: ShellContext): Answers<SheetChannels> {
     },
 
     'sheet:createNestPdf': (order) => orFailure(() => createSheetPdf(shell, order)),
+
+    'sheet:completeNest': (sheet) =>
+      orFailure(async () => {
+        const production = present(shell.services.get('sheetProduction'), 'The production of sheets');
+        return { ok: true as const, output: await production.produce(sheet) };
+      }),
   };
 }
 
@@ -41,17 +48,7 @@ async function createSheetPdf(shell: ShellContext, order: SheetPdfOrder) {
   const outputPath = order.outputFileName
     ? join(order.outputDir, order.outputFileName)
     : await reserveNextNumber(order.outputDir);
-  const payload: EnginePayload<'creating_sheet_nest_pdf'> = {
-    type: 'creating_sheet_nest_pdf',
-    items: order.items,
-    output_path: outputPath,
-    sheet_w_mm: order.sheetW,
-    sheet_h_mm: order.sheetH,
-    register_mark: order.registerMark ?? null,
-    white_under: order.whiteUnder ?? null,
-    ...profile,
-    ...production,
-  };
+  const payload = { ...sheetPdfCommand(order, outputPath), ...profile, ...production };
 
   let written = false;
   try {
@@ -83,9 +80,8 @@ async function stickerProduction(shell: ShellContext): Promise<StickerProduction
 
 /** The next number of the folder's sheets, held by an empty file so that no other run can take it. */
 async function reserveNextNumber(folder: string): Promise<string> {
-  const numbers = (await readdir(folder)).flatMap((name) => /^(\d+).*\.pdf$/.exec(name)?.[1] ?? []).map(Number);
-  for (let number = Math.max(0, ...numbers) + 1; ; number += 1) {
-    const path = join(folder, `${String(number).padStart(4, '0')}.pdf`);
-    if (await reserveFile(path)) return path;
+  for (const name of await nextSheetNames(folder)) {
+    if (await reserveFile(join(folder, name))) return join(folder, name);
   }
+  throw new Error('No number is left');
 }

@@ -36,7 +36,7 @@ function stateOf({ ready }: QueuedPartRow, { failed, locked }: PartQueueEntry): 
   return locked ? 'remaining' : '';
 }
 
-function reasonLine({ fail_reason }: QueuedPartRow): Markup {
+export function reasonLine({ fail_reason }: Pick<QueuedPartRow, 'fail_reason'>): Markup {
   const reason = translateFailReason(fail_reason);
   return html`<span class="cut reason" title="${reason}">${reason}</span>`;
 }

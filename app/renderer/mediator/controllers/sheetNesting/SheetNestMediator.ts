@@ -2,6 +2,7 @@ import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import { copyId, type SheetCopy, type SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
+import { isSized } from './sheetListPage.ts';
 import { packingOptionsOf } from './sheetSettings.ts';
 
 /** Packs the waiting sheet PDFs, as rectangles, onto as many sheets as they need. */
@@ -34,10 +35,9 @@ export class SheetNestMediator extends ScreenMediator {
   }
 }
 
-/** One box for each copy; a job whose page is not measured yet has none. */
+/** One box for each copy; a job whose page is not measured yet, or that has failed, has none. */
 export function copiesOf(jobs: readonly SheetJobRow[]): SheetCopy[] {
-  return jobs.flatMap(({ job_id, file_name, folder_path, width_mm, height_mm, quantity }) => {
-    if (!width_mm || !height_mm) return [];
+  return jobs.filter(isSized).flatMap(({ job_id, file_name, folder_path, width_mm, height_mm, quantity }) => {
     const copies = quantity || 1;
     return Array.from({ length: copies }, (_, index) => ({
       id: copyId(job_id, index + 1, copies),

@@ -6,6 +6,7 @@ import type { SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { measurePdf } from '../../../pdf/firstPage.ts';
+import { faultOf } from '../../../pdf/pdfFault.ts';
 import { element, elementIfThere } from '../../../widgets/element.ts';
 import { build } from '../../../widgets/markup.ts';
 import { sortEntries } from '../../../widgets/rowOrder.ts';
@@ -46,6 +47,8 @@ export class SheetNestThumbMediator extends ScreenMediator {
   #list: PartListView | undefined;
   /** A list that was on its way before a quantity was saved must not bring the old one back. */
   readonly #unsavedQuantities = new Map<string, number>();
+  /** The jobs whose page is being measured. */
+  readonly #measured = new Set<string>();
   #packingTimer: ReturnType<typeof setTimeout> | undefined;
   /** Counts the lists received: what an earlier one still waits for has no say any more. */
   #latestList = 0;
@@ -77,12 +80,13 @@ export class SheetNestThumbMediator extends ScreenMediator {
       job.quantity = this.#unsavedQuantities.get(job.job_id) ?? job.quantity;
       this.itemDataMap.set(job.job_id, job);
     }
-    this.#list.draw(queuedJobs.length > 0 ? queuedJobs.map(sheetRow) : [emptyList()]);
-    for (const job of queuedJobs)
+    this.#drawList();
+    const sound = queuedJobs.filter(({ fail_reason }) => fail_reason === undefined);
+    for (const job of sound)
       if (!isSized(job) && job.folder_path) void this.#measure(job.job_id, joinPath(job.folder_path, 'original.pdf'));
-    if (queuedJobs.length > 0) {
+    if (sound.length > 0) {
       this.#showCount(this.#drop.isShown);
-      await Promise.all(queuedJobs.map((job) => showPicture(pictureOf(job.job_id), job)));
+      await Promise.all(sound.map((job) => showPicture(pictureOf(job.job_id), job)));
       if (received !== this.#latestList) return;
     }
     this.#showCount();
@@ -92,6 +96,11 @@ export class SheetNestThumbMediator extends ScreenMediator {
 
   #askForList(): void {
     this.tellApplication('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' });
+  }
+
+  #drawList(): void {
+    const jobs = [...this.itemDataMap.values()];
+    this.#list?.draw(jobs.length > 0 ? jobs.map(sheetRow) : [emptyList()]);
   }
 
   #showCount(isProcessing = false): void {
@@ -114,13 +123,19 @@ export class SheetNestThumbMediator extends ScreenMediator {
   }
 
   async #measure(jobId: string, pdfPath: string): Promise<void> {
+    if (this.#measured.has(jobId)) return;
+    this.#measured.add(jobId);
     try {
       const { widthMm, heightMm, pageCount } = await measurePdf({ url: localFileAddress(pdfPath) });
       await window.qk.invoke('sheetdb:updateDims', jobId, widthMm, heightMm, pageCount);
       this.#takeSize({ job_id: jobId, width_mm: widthMm, height_mm: heightMm, page_count: pageCount });
     } catch (error) {
       console.error(`[Sheet nesting] The page size of ${jobId} is not known:`, error); // The next list tries again.
+      const job = this.itemDataMap.get(jobId);
+      if (job) job.fail_reason ??= faultOf(error);
+      this.#drawList();
     }
+    this.#measured.delete(jobId);
   }
 
   #takeSize({ job_id, width_mm, height_mm, page_count }: MeasuredJob): void {
@@ -166,6 +181,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
   }
 
   #pack(): void {
+    if (this.#sheets.isProducing) return; // Whoever waits for a sheet goes on seeing it.
     if ([...this.itemDataMap.values()].some(isSized)) this.notification('StartSheetNesting');
   }
 
@@ -198,18 +214,16 @@ export class SheetNestThumbMediator extends ScreenMediator {
       const reason = messageOf(error);
       tell(error instanceof SheetNotProduced ? reason : t('sheetNest.completeError', { error: reason }));
     }
+    if (this.itemDataMap.size > 0) this.#packSoon();
+    else this.#sheets.clear();
   }
 
   async #complete(sheet: number, result: SheetNestingResult, openInIllustrator: boolean): Promise<void> {
-    const { pdfPath, whiteUnder, jobIds } = await produceSheet(sheet, result);
-    this.#removeJobs(jobIds);
+    const { pdfPath, whiteUnder } = await produceSheet(sheet, result);
     if (this.#sheets.result === result) this.#sheets.removeSheet(sheet);
-    // Sheets that were packed meanwhile still hold the completed jobs.
-    else if (this.itemDataMap.size === 0) this.#sheets.clear();
     if (openInIllustrator)
       this.tellApplication('ILLUSTRATOR.OPEN_SHEET_FILE', { filePath: pdfPath, whiteUnderOption: whiteUnder });
     else showSavedPdf(pdfPath);
-    if (this.itemDataMap.size > 0) this.#packSoon();
   }
 
   // ---- The page ------------------------------------------------------------------------------

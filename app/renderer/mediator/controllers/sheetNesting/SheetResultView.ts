@@ -18,7 +18,7 @@ export interface SheetResultEvents {
 export class SheetResultView {
   readonly #events: SheetResultEvents;
   #result: SheetNestingResult | null = null;
-  #isLocked = false;
+  #isProducing = false;
 
   constructor(events: SheetResultEvents) {
     this.#events = events;
@@ -27,6 +27,10 @@ export class SheetResultView {
   /** What the cards show; null before the first result and after the last card. */
   get result(): SheetNestingResult | null {
     return this.#result;
+  }
+
+  get isProducing(): boolean {
+    return this.#isProducing;
   }
 
   show(result: SheetNestingResult): void {
@@ -48,18 +52,18 @@ export class SheetResultView {
       });
       buttonOf(sheet)!.addEventListener('click', () => this.#events.doneAsked(sheet, result));
     }
-    this.#enableButtons(!this.#isLocked);
+    this.#enableButtons(!this.#isProducing);
   }
 
   /** While a sheet is being produced no other one can be asked for: two at a time could end in one file. */
   async whileProducing(sheet: number, produce: () => Promise<void>): Promise<void> {
-    this.#isLocked = true;
+    this.#isProducing = true;
     this.#enableButtons(false);
     buttonOf(sheet)?.prepend(build(html`<i class="ring"></i>`));
     try {
       await produce();
     } finally {
-      this.#isLocked = false;
+      this.#isProducing = false;
       this.#enableButtons(true);
       document.querySelector('.sheet-card .ring')?.remove();
     }

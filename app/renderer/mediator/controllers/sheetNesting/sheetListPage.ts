@@ -4,6 +4,7 @@ import { html, type Markup } from '../../../widgets/markup.ts';
 import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { headerCount } from '../common/headerCount.ts';
+import { reasonLine } from '../keyring/partRow.ts';
 
 /** The waiting sheet PDFs on the left, what was packed of them on the right. */
 export function sheetListPage(): Markup {
@@ -39,14 +40,19 @@ export function nothingPacked(): Markup {
 
 /** One line of the list; its picture is loaded afterwards. */
 export function sheetRow(job: SheetJobRow): Markup {
-  const { job_id, file_name, quantity } = job;
+  const { job_id, file_name, quantity, fail_reason } = job;
+  const hasFailed = fail_reason !== undefined;
   return html`
-    <div class="thumb-item" data-uuid="${job_id}" draggable="true" tabindex="-1" role="group" aria-label="${file_name}">
+    <div class="thumb-item ${hasFailed && 'failed'}" data-uuid="${job_id}" draggable="true" tabindex="-1" role="group" aria-label="${file_name}">
       <input type="checkbox" tabindex="-1" aria-label="${file_name}">
       <div class="thumb-pic"><img alt="${file_name}" draggable="false" hidden></div>
-      <div class="thumb-name"><span class="cut" title="${file_name}">${shortened(file_name)}</span>${sizeLine(job)}</div>
+      <div class="thumb-name">
+        ${hasFailed && reasonLine(job)}
+        <span class="cut" title="${file_name}">${shortened(file_name)}</span>
+        ${!hasFailed && sizeLine(job)}
+      </div>
       <div class="thumb-qty">
-        <input class="thumb-quantity-input" type="number" tabindex="-1" min="1" value="${quantity || 1}" aria-label="${t('thumb.qtyLabel')}">
+        <input class="thumb-quantity-input" type="number" tabindex="-1" min="1" value="${quantity || 1}" aria-label="${t('thumb.qtyLabel')}" ${hasFailed && 'disabled'}>
       </div>
       <button type="button" tabindex="-1" class="icon-btn sm danger sign ic-close" title="${t('thumb.delete')}" aria-label="${t('thumb.delete')}">✕</button>
     </div>`;
@@ -58,8 +64,8 @@ export function sizeLine(job: SheetJobRow): Markup {
 }
 
 /** The size of its page is known: only then it can be packed. */
-export function isSized({ width_mm, height_mm }: SheetJobRow): boolean {
-  return width_mm > 0 && height_mm > 0;
+export function isSized({ width_mm, height_mm, fail_reason }: SheetJobRow): boolean {
+  return fail_reason === undefined && width_mm > 0 && height_mm > 0;
 }
 
 function shortened(name: string): string {

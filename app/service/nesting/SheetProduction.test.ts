@@ -1,0 +1,112 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { EngineMessage } from '../../shared/engineCommands.ts';
+import { copyId, type PackedSheet } from '../../shared/nest/sheetNesting.ts';
+import { runtime } from '../base/runtime.ts';
+import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { DBService } from '../database/DBService.ts';
+import { SheetDBService } from '../database/SheetDBService.ts';
+import { EngineEnded } from '../engine/EngineEnded.ts';
+import type { EngineStep } from '../engine/runEngine.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
+import { diesWithin, life, whileAlive } from './lifeSpan.ts';
+import { SheetProduction } from './SheetProduction.ts';
+
+vi.mock('node:fs/promises', async (original) => {
+  return (await import('./lifeSpan.ts')).filesWhileAlive(await original());
+});
+
+/** What the engine answers in place of a PDF. */
+let failure: Error | null = null;
+vi.mock('../engine/runEngine.ts', () => ({
+  runEngine: (step: EngineStep) =>
+    whileAlive(async () => {
+      if (failure) throw failure;
+      const { output_path } = step.payload as EngineMessage & { output_path: string };
+      mkdirSync(dirname(output_path), { recursive: true });
+      writeFileSync(output_path, randomUUID());
+    })(),
+}));
+
+const bus = new ServiceMediator();
+const context = { serviceMediator: bus, logger: { log() {}, info() {}, warn() {}, error() {} } };
+const sheets = new SheetDBService(context);
+const jobs = new DBService(context);
+const outputDir = join(runtime().userDataDir, 'sheets');
+
+beforeAll(async () => {
+  // The dead change no database.
+  const ifAlive = (change: () => void) => (life.steps-- > 0 ? change() : undefined);
+  const { finishSheet, giveUpSheet } = SheetDBService.prototype;
+  const { respondToSaveNestingSheetInfo: save } = DBService.prototype;
+  vi.spyOn(sheets, 'finishSheet').mockImplementation((sheet) => ifAlive(() => finishSheet.call(sheets, sheet)));
+  vi.spyOn(sheets, 'giveUpSheet').mockImplementation((sheet) => ifAlive(() => giveUpSheet.call(sheets, sheet)));
+  vi.spyOn(jobs, 'respondToSaveNestingSheetInfo').mockImplementation((info) => ifAlive(() => save.call(jobs, info)));
+  for (const service of [sheets, jobs]) await service.start();
+  serviceRegistry.register('sheetdb', sheets);
+  serviceRegistry.register('db', jobs);
+});
+beforeEach(() => {
+  failure = null;
+  rmSync(outputDir, { recursive: true, force: true });
+  const job = { folder_path: '', width_mm: 90, height_mm: 50, page_count: 1, ticket_path: '', state: 'queued' };
+  for (const [job_id, quantity] of [['menu', 60] as const, ['card', 2] as const]) {
+    sheets.addJob({ ...job, job_id, file_name: `${job_id}.pdf`, quantity });
+  }
+});
+
+/** Of 60 menus 44 are on it, and both cards. */
+function packedSheet(): PackedSheet {
+  const copies = (jobId: string, count: number, quantity: number) =>
+    Array.from({ length: count }, (_, index) => {
+      const id = copyId(jobId, index + 1, quantity);
+      return { id, file: 'original.pdf', folder: '', originalName: '', w: 90, h: 50, x: 0, y: 0 };
+    });
+  return { items: [...copies('menu', 44, 60), ...copies('card', 2, 2)], outputDir, sheetW: 1250, sheetH: 2400 };
+}
+
+const waiting = () => sheets.getQueuedJobs().map(({ job_id, quantity }) => `${quantity} ${job_id}`);
+const produced = () => (existsSync(outputDir) ? readdirSync(outputDir) : []);
+const recorded = () =>
+  jobs
+    .respondToGetNestingSheetInfoByDate({ startDate: '2000-01-01', endDate: '2999-01-01' })
+    .filter(({ output_path }) => output_path.startsWith(outputDir)).length;
+
+it('produces a sheet once, and takes its copies off the list once, whenever the application is killed', async () => {
+  const outcomes = new Set<string>();
+  const before = recorded();
+  let sheetsMade = 0;
+  for (let steps = 0, died = true; died; steps++) {
+    rmSync(outputDir, { recursive: true, force: true });
+    sheets.updateQuantity('menu', 60);
+    sheets.updateQuantity('card', 2);
+    died = await diesWithin(steps, () => new SheetProduction(context).produce(packedSheet()));
+    await new SheetProduction(context).start();
+    await vi.waitFor(() => expect(sheets.acceptedSheets()).toEqual([]));
+    sheetsMade += 1;
+    expect([produced(), recorded() - before, waiting()], `${steps} steps`).toEqual([
+      ['0001.pdf'],
+      sheetsMade,
+      ['16 menu'],
+    ]);
+    outcomes.add(String(died));
+  }
+  expect([...outcomes]).toEqual(['true', 'false']);
+  expect(existsSync(join(workFolderPath('hotfolderSheet'), 'processing', 'sheets'))).toBe(false);
+});
+
+it('gives the copies back when the sheet cannot be produced, but not when the application only quits', async () => {
+  failure = new Error('original.pdf is damaged');
+  await expect(new SheetProduction(context).produce(packedSheet())).rejects.toThrow('damaged');
+  expect([produced(), waiting()]).toEqual([[], ['60 menu', '2 card']]);
+
+  failure = new EngineEnded('ended', true);
+  await expect(new SheetProduction(context).produce(packedSheet())).rejects.toThrow('ended');
+  expect([produced(), waiting()]).toEqual([[], ['16 menu']]);
+  failure = null;
+  await new SheetProduction(context).start();
+  await vi.waitFor(() => expect(produced()).toEqual(['0001.pdf']));
+});

@@ -1,0 +1,149 @@
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import type { SheetPdfOrder } from '../../shared/channels/index.ts';
+import type { EnginePayload } from '../../shared/engineCommands.ts';
+import { messageOf } from '../../shared/errors.ts';
+import type { PackedSheet } from '../../shared/nest/sheetNesting.ts';
+import { SerialQueue } from '../../shared/serial.ts';
+import { copyBeside } from '../base/deliverFile.ts';
+import { fileExists } from '../base/files.ts';
+import { Service } from '../base/Service.ts';
+import { createLogger } from '../base/ServiceLogger.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import type { AcceptedSheet } from '../database/SheetDBService.ts';
+import { EngineEnded } from '../engine/EngineEnded.ts';
+import { runEngine } from '../engine/runEngine.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
+import { writeToDisk } from './sheetDelivery.ts';
+
+const ENGINE_LIMIT_MS = 300_000;
+
+const log = createLogger('SheetProduction');
+
+/**
+ * Produces the packed sheets that the user accepts: a numbered PDF in the output folder and a row in the list of
+ * sheets. What was begun when the application ended is finished at the next start.
+ */
+export class SheetProduction extends Service {
+  readonly #queue = new SerialQueue();
+
+  override async start(): Promise<void> {
+    const accepted = this.#jobs.acceptedSheets();
+    if (accepted.length === 0) await rm(madeFolder(), { recursive: true, force: true });
+    // Nobody has to wait for them: their copies are off the list already.
+    for (const sheet of accepted) void this.#finish(sheet).catch(() => {});
+  }
+
+  /** Answers the path of the PDF. */
+  produce(sheet: PackedSheet): Promise<string> {
+    const accepted = this.#jobs.acceptSheet(`sheet_${Date.now()}`, sheet);
+    this.#refreshList();
+    return this.#finish(accepted);
+  }
+
+  #finish(accepted: AcceptedSheet): Promise<string> {
+    return this.#queue.run(async () => {
+      const made = join(madeFolder(), `${accepted.processId}.pdf`);
+      const path = await this.#deliver(accepted, made).catch(async (error: unknown) => {
+        log.error(`${accepted.processId} was not produced: ${messageOf(error)}`);
+        if (error instanceof EngineEnded && error.onPurpose) throw error; // The next start goes on with it.
+        this.#jobs.giveUpSheet(accepted);
+        this.#refreshList();
+        await rm(made, { force: true });
+        throw error;
+      });
+      recordSheet(accepted, path);
+      this.#jobs.finishSheet(accepted);
+      await rm(made, { force: true });
+      return path;
+    });
+  }
+
+  /** The PDF is made elsewhere: other programs may watch the output folder. */
+  async #deliver({ processId, sheet }: AcceptedSheet, made: string): Promise<string> {
+    const { outputDir } = sheet;
+    await mkdir(outputDir, { recursive: true });
+    const part = join(outputDir, `incoming.${processId}.part`);
+    let name: string | undefined;
+    if (await fileExists(made)) name = await findCopy(made, outputDir);
+    else await runEngine({ payload: sheetPdfCommand(sheet, made), label: 'SheetPDF', timeout: ENGINE_LIMIT_MS });
+    if (name) await rm(part, { force: true });
+    else name = await copyBeside(made, outputDir, await nextSheetNames(outputDir), part);
+    const path = join(outputDir, name);
+    await writeToDisk(path);
+    return path;
+  }
+
+  #refreshList(): void {
+    this.mediator.notification('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' });
+  }
+
+  get #jobs() {
+    const jobs = serviceRegistry.get('sheetdb');
+    if (!jobs) throw new Error('The sheet database is not there');
+    return jobs;
+  }
+}
+
+/** The PDF is there: a list that misses it is no reason to have it made again. */
+function recordSheet({ processId, sheet }: AcceptedSheet, outputPath: string): void {
+  const sheetNumber = basename(outputPath, '.pdf');
+  try {
+    const db = serviceRegistry.get('db')!;
+    if (db.respondToGetSavedSheetRows({ processId, sheetNumber, since: '2000-01-01' }).sheet) return;
+    db.respondToSaveNestingSheetInfo({
+      processId,
+      sheetNumber,
+      outputPath,
+      totalParts: sheet.items.length,
+      totalGroups: 1,
+      binWidth: sheet.sheetW,
+      binHeight: sheet.sheetH,
+      productType: 'sheet',
+    });
+  } catch (error) {
+    log.error(`${processId} was not put on record: ${messageOf(error)}`);
+  }
+}
+
+const madeFolder = () => join(workFolderPath('hotfolderSheet'), 'processing', 'sheets');
+
+export function sheetPdfCommand(order: SheetPdfOrder, outputPath: string): EnginePayload<'creating_sheet_nest_pdf'> {
+  return {
+    type: 'creating_sheet_nest_pdf',
+    items: order.items,
+    output_path: outputPath,
+    sheet_w_mm: order.sheetW,
+    sheet_h_mm: order.sheetH,
+    register_mark: order.registerMark ?? null,
+    white_under: order.whiteUnder ?? null,
+  };
+}
+
+/** The names for the next sheets of a folder, from the highest number there on: 0008.pdf, 0009.pdf and so on. */
+export async function nextSheetNames(folder: string): Promise<Iterable<string>> {
+  const numbers = (await readdir(folder)).flatMap((name) => /^(\d+).*\.pdf$/.exec(name)?.[1] ?? []).map(Number);
+  return namesFrom(Math.max(0, ...numbers) + 1);
+}
+
+function* namesFrom(first: number): Generator<string> {
+  for (let number = first; ; number += 1) yield `${String(number).padStart(4, '0')}.pdf`;
+}
+
+/** The application may have ended just after the PDF got its number. Each PDF has an id in it, so no two are the same. */
+async function findCopy(pdf: string, folder: string): Promise<string | undefined> {
+  const { size } = await stat(pdf);
+  for (const name of (await readdir(folder)).filter((name) => /^\d+\.pdf$/.test(name))) {
+    const other = join(folder, name);
+    if ((await stat(other)).size === size && (await digestOf(other)) === (await digestOf(pdf))) return name;
+  }
+  return undefined;
+}
+
+async function digestOf(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const chunk of createReadStream(path)) hash.update(chunk);
+  return hash.digest('hex');
+}
