@@ -94,6 +94,42 @@ test('a page is placed as readers show it: cut, turned, scaled, with its hidden 
   expect([original(50, 30), original(10, 10), original(10, 60), original(35, 35)]).toEqual(seen);
 });
 
+test('stamps, comments and fields lie on the page as they print', async () => {
+  const source = new mupdf.PDFDocument();
+  const paint = (color: string, more = {}) =>
+    source.addStream(`${color} rg 0 0 10 10 re f`, { Subtype: 'Form', BBox: [0, 0, 10, 10], ...more });
+  const [red, green, blue] = ['1 0 0', '0 1 0', '0 0 1'].map((color) => paint(color)) as [
+    mupdf.PDFObject,
+    mupdf.PDFObject,
+    mupdf.PDFObject,
+  ];
+  const annotation = (Subtype: string, Rect: number[], F: number, N: object, more = {}) =>
+    source.addObject({ Type: 'Annot', Subtype, Rect, F, AP: { N }, ...more });
+  // The content ends in a matrix and a clip of its own.
+  const page = source.addPage([0, 0, 100, 100], 0, {}, 'q 0 0 1 1 re W n 5 0 0 5 40 40 cm');
+  page.put('Annots', [
+    annotation('Stamp', [10, 60, 40, 90], 4, red),
+    annotation('Widget', [60, 60, 90, 90], 4, { Off: red, On: green }, { AS: 'On' }),
+    annotation('FreeText', [10, 10, 40, 40], 4, paint('0 0 1', { Matrix: [0, 9, -9, 0, 7, 7] })),
+    annotation('Stamp', [60, 10, 70, 40], 0, blue),
+    annotation('Stamp', [70, 10, 80, 40], 4 + 2, blue),
+    annotation('Popup', [80, 10, 90, 40], 4, blue),
+  ]);
+  source.insertPage(-1, page);
+  writeFileSync(join(folder, 'stamped.pdf'), source.saveToBuffer('').asUint8Array());
+
+  const items = [{ folder, file: 'stamped.pdf', x: 0, y: 0, w: 100, h: 100 }];
+  const color = colorsOf(await makeSheet({ items, sheet_h_mm: 100 }));
+  const across = (...places: number[]) => places.map((x) => [color(x, 25), color(x, 75)]);
+  expect(across(5, 11, 39, 45)).toEqual([
+    ['white', 'white'],
+    ['red', 'blue'],
+    ['red', 'blue'],
+    ['white', 'white'],
+  ]);
+  expect(across(61, 75, 89)).toEqual(Array(3).fill(['green', 'white']));
+});
+
 test('round marks stand at the chosen edges on a disc of white ink', async () => {
   makePdf(join(folder, 'full.pdf'), { size: [100, 80], content: '1 0 0 rg 0 0 100 80 re f' });
   const pdf = await makeSheet({

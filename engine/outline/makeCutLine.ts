@@ -7,6 +7,7 @@ import { CutLineFinder } from '../pdf/cutLines.ts';
 import { joinCurves } from '../pdf/joinCurves.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
+import { loadPrintedPage } from '../pdf/printedPage.ts';
 import { readSilhouette } from './silhouette.ts';
 import { writeCutLine } from './svg.ts';
 
@@ -23,7 +24,7 @@ const DEFAULT_DPI = 300;
 /** Writes the cut line of a PDF's first page as an SVG. */
 export function makeCutLine({ pdfPath, outputPath, search }: CutLineJob): CutLineSource | { fault: CutLineFault } {
   return withPdf(pdfPath, (pdf) => {
-    const page = pdf.loadPage(0) as mupdf.PDFPage;
+    const page = loadPrintedPage(pdf);
     try {
       const [left, top, right, bottom] = page.getBounds();
       const [width, height] = [right - left, bottom - top];

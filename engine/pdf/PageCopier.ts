@@ -6,6 +6,7 @@ import * as mupdf from './mupdf.ts';
 import { ObjectCopier, refuseWhatWasCutShort } from './ObjectCopier.ts';
 import type { PdfWriter } from './PdfWriter.ts';
 import { readContent } from './pageContent.ts';
+import { loadPrintedPage } from './printedPage.ts';
 import type { SheetLayers } from './SheetLayers.ts';
 import type { PdfDictionary, Reference } from './values.ts';
 
@@ -85,7 +86,7 @@ export class PageCopier {
   }
 
   #copyPage(index: number): PageForm {
-    const page = this.#source.loadPage(index) as mupdf.PDFPage;
+    const page = loadPrintedPage(this.#source, index);
     const bounds = page.getBounds();
     const [left, top, right, bottom] = bounds;
     const toView = page.getTransform(); // Its y axis points down.

@@ -1,4 +1,5 @@
 import type * as mupdf from './mupdf.ts';
+import { entriesOf } from './objects.ts';
 import type { PdfWriter } from './PdfWriter.ts';
 import { type PdfDictionary, type PdfValue, type Reference, textString } from './values.ts';
 
@@ -107,10 +108,6 @@ function hiddenInPrint(properties: mupdf.PDFObject): Set<number> {
 }
 
 const numberOf = (object: mupdf.PDFObject) => object.asIndirect();
-
-function entriesOf(list: mupdf.PDFObject): mupdf.PDFObject[] {
-  return list.isArray() ? Array.from({ length: list.length }, (_, index) => list.get(index)) : [];
-}
 
 /** The list of layers may hold lists, each with a title. */
 function numbersIn(list: mupdf.PDFObject): number[] {

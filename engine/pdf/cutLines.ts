@@ -3,8 +3,9 @@ import { getPolygonBounds } from '../../app/shared/geometry/polygon.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from './contentStream.ts';
 import { type Curve, transformed } from './curves.ts';
 import * as mupdf from './mupdf.ts';
+import { isForm } from './objects.ts';
 import { PathBuilder } from './PathBuilder.ts';
-import { isForm, readContent } from './pageContent.ts';
+import { readContent } from './pageContent.ts';
 import type { PdfValue } from './values.ts';
 
 /** A line along which a part is cut. Lengths are in points; on a page, y points down from its upper left corner. */

@@ -1,6 +1,7 @@
 import { readOperations } from './contentStream.ts';
 import type * as mupdf from './mupdf.ts';
-import { isForm, readContent } from './pageContent.ts';
+import { entriesOf, isForm } from './objects.ts';
+import { readContent } from './pageContent.ts';
 
 /** Text in this mode, or in it with a clip added, leaves no ink: the words under a scanned page, for example. */
 const INVISIBLE = 3;
@@ -39,6 +40,7 @@ export function missingFonts(page: mupdf.PDFPage): string[] {
   return [...names];
 }
 
+const FONT_FILES = ['FontFile', 'FontFile2', 'FontFile3'];
 const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"']);
 
 /** Looks no further than the lists of fonts: most pages need not be read for them. */
@@ -54,19 +56,12 @@ function namesMissingFonts(resources: mupdf.PDFObject, seen: Set<number>): boole
 
 function isMissing(font: mupdf.PDFObject): boolean {
   if (!font.isDictionary() || font.get('Subtype').toString() === '/Type3') return false; // It is drawn by the page itself.
-  const descendants = font.get('DescendantFonts');
-  const described = descendants.isArray() ? descendants.get(0) : font;
-  return !['FontFile', 'FontFile2', 'FontFile3'].some((file) => described.get('FontDescriptor', file).isStream());
+  const described = font.get('DescendantFonts').isArray() ? ['DescendantFonts', 0] : [];
+  return !FONT_FILES.some((file) => font.get(...described, 'FontDescriptor', file).isStream());
 }
 
 /** Without the letters that mark a font of which only some characters are there. */
 function nameOf(font: mupdf.PDFObject): string {
   const name = font.get('BaseFont');
   return name.isName() ? name.asName().replace(/^[A-Z]{6}\+/, '') : '?';
-}
-
-function entriesOf(dictionary: mupdf.PDFObject): mupdf.PDFObject[] {
-  const entries: mupdf.PDFObject[] = [];
-  if (dictionary.isDictionary()) dictionary.forEach((entry) => void entries.push(entry));
-  return entries;
 }

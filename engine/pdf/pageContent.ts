@@ -10,8 +10,6 @@ export function readContent(contents: mupdf.PDFObject): Uint8Array {
   );
 }
 
-export const isForm = (object: mupdf.PDFObject) => object.isStream() && object.get('Subtype').toString() === '/Form';
-
 /** A copy, since the library's memory moves when it grows. */
 function readStream(stream: mupdf.PDFObject): Uint8Array {
   const buffer = stream.readStream();

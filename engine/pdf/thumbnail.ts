@@ -3,6 +3,7 @@ import { writeWhole } from '../files.ts';
 import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
 import { withPdf } from './openPdf.ts';
+import { loadPrintedPage } from './printedPage.ts';
 
 /** Keeps the picture of a page that is a thousand times higher than wide within memory. */
 const GREATEST_HEIGHT = 10_000;
@@ -19,7 +20,7 @@ export type DrawnPage = EngineCommands['pdf_thumb']['result'];
 /** Draws the first page on white as a PNG file. */
 export function drawThumbnail({ pdfPath, outputPath, width }: Thumbnail): DrawnPage {
   return withPdf(pdfPath, (pdf) => {
-    const page = pdf.loadPage(0) as mupdf.PDFPage;
+    const page = loadPrintedPage(pdf);
     try {
       const [left, top, right, bottom] = page.getBounds();
       const size = { page_width_pt: right - left, page_height_pt: bottom - top };

@@ -1,0 +1,116 @@
+import { deflateSync } from 'node:zlib';
+import * as mupdf from './mupdf.ts';
+import { entriesOf } from './objects.ts';
+import { readContent } from './pageContent.ts';
+import { writeNumbers } from './values.ts';
+
+const HIDDEN = 1 << 1;
+const PRINTED = 1 << 2;
+const STAYS_UPRIGHT = 1 << 4;
+
+/**
+ * Opens a page as it leaves a printer. Stamps, comments and filled fields that print become part of its content, in
+ * memory only; all others are gone. Whoever draws, measures or copies a part opens its page here, so that thumbnail,
+ * outline and sheet show the same.
+ */
+export function loadPrintedPage(pdf: mupdf.PDFDocument, index = 0): mupdf.PDFPage {
+  const page = pdf.loadPage(index) as mupdf.PDFPage;
+  const object = page.getObject();
+  if (!object.get('Annots').isArray()) return page;
+  giveAppearances(page);
+  const drawn = entriesOf(object.get('Annots')).flatMap((annotation) => {
+    const appearance = isPrinted(annotation) ? appearanceOf(annotation) : undefined;
+    const matrix = appearance && placeOf(annotation, appearance, object);
+    return matrix ? [{ appearance, matrix, layer: annotation.get('OC') }] : [];
+  });
+  if (drawn.length) drawInto(pdf, object, drawn);
+  object.delete('Annots');
+  page.destroy(); // It knows its annotations from when it was loaded.
+  return pdf.loadPage(index) as mupdf.PDFPage;
+}
+
+interface DrawnAnnotation {
+  appearance: mupdf.PDFObject;
+  matrix: mupdf.Matrix;
+  layer: mupdf.PDFObject;
+}
+
+function isPrinted(annotation: mupdf.PDFObject): boolean {
+  const flags = annotation.get('F').asNumber();
+  return (flags & PRINTED) !== 0 && (flags & HIDDEN) === 0 && annotation.get('Subtype').toString() !== '/Popup';
+}
+
+/** Some programs leave it to the reader how a comment or a field looks. */
+function giveAppearances(page: mupdf.PDFPage): void {
+  for (const annotation of [...page.getAnnotations(), ...page.getWidgets()]) {
+    const object = annotation.getObject();
+    if (!isPrinted(object) || object.get('AP').isDictionary()) continue;
+    annotation.setFlags(annotation.getFlags()); // The library draws what has changed.
+    annotation.update();
+  }
+}
+
+/** A field has one appearance for each of its states, such as a tick and none. */
+function appearanceOf(annotation: mupdf.PDFObject): mupdf.PDFObject | undefined {
+  const normal = annotation.get('AP', 'N');
+  const state = annotation.get('AS');
+  const appearance = !normal.isStream() && state.isName() ? normal.get(state) : normal;
+  return appearance.isStream() ? appearance : undefined;
+}
+
+/** Fits the appearance, as its own matrix turns it, into the annotation's rectangle. */
+function placeOf(
+  annotation: mupdf.PDFObject,
+  appearance: mupdf.PDFObject,
+  page: mupdf.PDFObject,
+): mupdf.Matrix | undefined {
+  const target = rectangle(annotation.get('Rect'));
+  const box = rectangle(appearance.get('BBox'));
+  if (!target || !box) return undefined;
+  const matrix = appearance.get('Matrix');
+  const [left, bottom, right, top] = matrix.isArray() ? mupdf.Rect.transform(box, matrix.asJS() as mupdf.Matrix) : box;
+  const [x, y] = [(target[2] - target[0]) / (right - left), (target[3] - target[1]) / (top - bottom)];
+  if (!Number.isFinite(x) || !Number.isFinite(y)) return undefined;
+  const place: mupdf.Matrix = [x, 0, 0, y, target[0] - left * x, target[1] - bottom * y];
+  const turn = page.getInheritable('Rotate').asNumber();
+  if (!turn || (annotation.get('F').asNumber() & STAYS_UPRIGHT) === 0) return place;
+  const corner: mupdf.Matrix = [1, 0, 0, 1, -target[0], -target[3]];
+  const around = mupdf.Matrix.concat(
+    mupdf.Matrix.concat(corner, mupdf.Matrix.rotate(turn)),
+    mupdf.Matrix.invert(corner),
+  );
+  return mupdf.Matrix.concat(place, around);
+}
+
+/** The former content becomes a form: whatever state it ends in, the annotations are drawn from a fresh one. */
+function drawInto(pdf: mupdf.PDFDocument, page: mupdf.PDFObject, drawn: readonly DrawnAnnotation[]): void {
+  const resources = page.getInheritable('Resources');
+  const box = page.getInheritable('MediaBox');
+  const form = { Type: 'XObject', Subtype: 'Form', BBox: box, Resources: resources };
+  const content = addStream(pdf, readContent(page.get('Contents')), form);
+  const names = { Content: content } as Record<string, mupdf.PDFObject>;
+  const layers: Record<string, mupdf.PDFObject> = {};
+  const drawings = drawn.map(({ appearance, matrix, layer }, at) => {
+    const name = `Annotation${at}`;
+    names[name] = appearance;
+    appearance.put('Subtype', pdf.newName('Form')); // Some programs leave it out where it can only be one.
+    if (!appearance.get('Resources').isDictionary()) appearance.put('Resources', resources);
+    const drawing = `q ${writeNumbers(...matrix)} cm /${name} Do Q\n`;
+    if (!layer.isDictionary()) return drawing;
+    layers[name] = layer;
+    return `/OC /${name} BDC\n${drawing}EMC\n`;
+  });
+  page.put('Resources', { XObject: names, Properties: layers });
+  page.put('Contents', addStream(pdf, Buffer.from(`/Content Do\n${drawings.join('')}`), {}));
+}
+
+function addStream(pdf: mupdf.PDFDocument, content: Uint8Array, dictionary: object): mupdf.PDFObject {
+  return pdf.addRawStream(deflateSync(content), { ...dictionary, Filter: 'FlateDecode' });
+}
+
+/** Its corners may come in any order. */
+function rectangle(list: mupdf.PDFObject): mupdf.Rect | undefined {
+  if (!list.isArray() || list.length < 4) return undefined;
+  const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = entriesOf(list).map((entry) => entry.asNumber());
+  return [Math.min(x1, x2), Math.min(y1, y2), Math.max(x1, x2), Math.max(y1, y2)];
+}
