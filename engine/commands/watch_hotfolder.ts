@@ -1,4 +1,6 @@
+import { join } from 'node:path';
 import { setImmediate as otherWork, setTimeout as pause } from 'node:timers/promises';
+import { COPY_NOTES } from '../../app/shared/copyNote.ts';
 import type { WatcherCounts, WatcherEvent } from '../../app/shared/engineCommands.ts';
 import { messageOf } from '../../app/shared/errors.ts';
 import { Inbox } from '../hotfolder/Inbox.ts';
@@ -11,7 +13,11 @@ const BETWEEN_SUMMARIES = 1000;
 
 /** Runs until its process is ended. Network drives tell of no changes, so the folder is looked at again and again. */
 export const run: Command<'watch_hotfolder'> = async ({ hotfolder_path, left_path, work_path, allowed_exts }) => {
-  const folderAt = (path: string) => ({ inbox: new Inbox(path), jobs: new JobFolders(path, work_path, allowed_exts) });
+  const copyNotes = join(work_path, COPY_NOTES);
+  const folderAt = (path: string) => ({
+    inbox: new Inbox(path, copyNotes),
+    jobs: new JobFolders(path, work_path, allowed_exts),
+  });
   const watched = folderAt(hotfolder_path);
   const left = left_path ? folderAt(left_path) : undefined;
   const report = new Report();

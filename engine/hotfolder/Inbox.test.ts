@@ -1,11 +1,12 @@
-import { appendFileSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
+import { copyNote } from '../../app/shared/copyNote.ts';
 import { Inbox } from './Inbox.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'inbox-'));
-const folder = join(root, 'in');
+const [folder, notes] = [join(root, 'in'), join(root, 'copies')];
 afterAll(() => rmSync(root, { recursive: true }));
 beforeEach(() => {
   rmSync(folder, { recursive: true, force: true });
@@ -29,29 +30,46 @@ test('a file is complete when it ends as its kind does and stands still', () => 
   put('reserved.pdf', Buffer.alloc(5000));
   put('empty.pdf', '');
   put('scan.tif', 'II*');
-  expect(completeAt(new Inbox(folder), 'whole.pdf')).toBe(1000);
-  expect(completeAt(new Inbox(folder), 'scan.tif')).toBe(5000);
+  expect(completeAt(new Inbox(folder, notes), 'whole.pdf')).toBe(1000);
+  expect(completeAt(new Inbox(folder, notes), 'scan.tif')).toBe(5000);
   // Damaged files come in late, so that their jobs can say what is wrong.
-  expect(completeAt(new Inbox(folder), 'reserved.pdf')).toBe(30_000);
-  expect(completeAt(new Inbox(folder), 'empty.pdf')).toBe(30_000);
+  expect(completeAt(new Inbox(folder, notes), 'reserved.pdf')).toBe(30_000);
+  expect(completeAt(new Inbox(folder, notes), 'empty.pdf')).toBe(30_000);
 });
 
 test('a slow copy is not taken half', () => {
   put('slow.pdf', '%PDF-1.4 …');
   const more = (text: string) => () => appendFileSync(join(folder, 'slow.pdf'), text);
-  const complete = completeAt(new Inbox(folder), 'slow.pdf', { 20000: more('…'), 36000: more('%%EOF') });
+  const complete = completeAt(new Inbox(folder, notes), 'slow.pdf', { 20000: more('…'), 36000: more('%%EOF') });
   expect(complete).toBe(37_000);
+});
+
+test('a copy of the application is complete at once, but not a file that has taken its place', () => {
+  const note = (name: string) => {
+    mkdirSync(notes, { recursive: true });
+    writeFileSync(join(notes, name), copyNote(statSync(join(folder, name))));
+  };
+  for (const name of ['damaged.pdf', 'replaced.pdf']) {
+    put(name, '%PDF-1.4 …');
+    note(name);
+  }
+  put('replaced.pdf', '%PDF-1.4 still on its way …');
+  const inbox = new Inbox(folder, notes);
+  expect(completeAt(inbox, 'damaged.pdf')).toBe(1000);
+  inbox.taken('damaged.pdf');
+  expect(completeAt(new Inbox(folder, notes), 'damaged.pdf')).toBe(30_000);
+  expect(completeAt(new Inbox(folder, notes), 'replaced.pdf')).toBe(30_000);
 });
 
 test('unfinished downloads, hidden files and order records neither count nor come in', () => {
   for (const name of ['a.pdf.part', 'b.tmp', '.c.pdf', 'd.pdf.moxtrel.json', 'e.pdf.crdownload']) put(name, '%%EOF');
-  const inbox = new Inbox(folder);
+  const inbox = new Inbox(folder, notes);
   expect([inbox.look(0), inbox.waiting, inbox.due(60_000)]).toEqual([0, 0, []]);
 });
 
 test('a folder that disappears is empty until it comes back', () => {
   put('part.pdf', '%%EOF');
-  const inbox = new Inbox(folder);
+  const inbox = new Inbox(folder, notes);
   inbox.look(0);
   renameSync(folder, `${folder} away`);
   inbox.look(500);
@@ -62,7 +80,7 @@ test('a folder that disappears is empty until it comes back', () => {
 
 test('a file that cannot be taken stops counting after some tries, and counts anew when it changes', () => {
   put('locked.pdf', '%%EOF');
-  const inbox = new Inbox(folder);
+  const inbox = new Inbox(folder, notes);
   inbox.look(0);
   const last = [1, 2, 3, 4, 5].map(() => inbox.failed('locked.pdf', 1000));
   expect(last).toEqual([false, false, false, false, true]);

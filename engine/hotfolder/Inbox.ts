@@ -1,5 +1,6 @@
-import { readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { copyNote } from '../../app/shared/copyNote.ts';
 import { hasItsEnd } from '../hasItsEnd.ts';
 import { extensionOf } from './JobFolders.ts';
 import { SIDECAR_ENDING } from './ticket.ts';
@@ -29,7 +30,11 @@ export class Inbox {
   #isClosed = false;
   #error: string | undefined;
 
-  constructor(folder: string) {
+  constructor(
+    folder: string,
+    /** Where the application notes the copies that it has put there. */
+    private readonly copyNotes: string,
+  ) {
     this.#folder = folder;
   }
 
@@ -75,13 +80,14 @@ export class Inbox {
   /** Fails when the file cannot be opened. */
   isComplete(name: string, now: number): boolean {
     const { size = 0, unchangedSince = now } = this.#sightings.get(name) ?? {};
-    const isWhole = size > 0 && hasItsEnd(join(this.#folder, name), extensionOf(name));
+    const isWhole = this.#isFinishedCopy(name) || (size > 0 && hasItsEnd(join(this.#folder, name), extensionOf(name)));
     const needed = isWhole ? STILL.whole : isWhole === undefined ? STILL.unknown : STILL.incomplete;
     return now - unchangedSince >= needed;
   }
 
   taken(name: string): void {
     this.#sightings.delete(name);
+    rmSync(join(this.copyNotes, name), { force: true });
   }
 
   /** Answers true when that was the last of the tries that count. */
@@ -91,6 +97,12 @@ export class Inbox {
     file.failures++;
     file.tryAt = now + Math.min(LONGEST_PAUSE, 1000 * 2 ** file.failures);
     return file.failures === TRIES;
+  }
+
+  #isFinishedCopy(name: string): boolean {
+    const file = this.#sightings.get(name);
+    const note = join(this.copyNotes, name);
+    return file !== undefined && existsSync(note) && readFileSync(note, 'utf8') === copyNote(file);
   }
 
   #list(): string[] {

@@ -1,10 +1,12 @@
 import { randomInt } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
-import { basename, parse } from 'node:path';
+import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { basename, join, parse } from 'node:path';
 import { copyBeside } from '../../service/base/deliverFile.ts';
 import type { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
+import { workFolderPath, workFolders } from '../../service/settings/workFolders.ts';
 import type { HotFolderChannels } from '../../shared/channels/hotFolders.ts';
 import type { DroppedFile, HotFolderProduct, WatcherOutcome } from '../../shared/channels/index.ts';
+import { COPY_NOTES, copyNote } from '../../shared/copyNote.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
@@ -59,12 +61,13 @@ async function dropFiles({ translation, ...shell }: ShellContext, files: string[
   const record = await settings.loadSettings(SETTINGS_KEYS[product] ?? SETTINGS_KEYS.keyring);
   if (!record?.hotFolderPath) return { success: false as const, error: translation.t('main.hotfolderNotSet') };
 
-  await mkdir(record.hotFolderPath, { recursive: true });
+  const copyNotes = join(workFolderPath(workFolders[SETTINGS_KEYS[product] ?? SETTINGS_KEYS.keyring]), COPY_NOTES);
+  for (const folder of [record.hotFolderPath, copyNotes]) await mkdir(folder, { recursive: true });
   const results: DroppedFile[] = [];
   for (const file of files) {
     const name = basename(file);
     if (PDF.test(name) || (product === 'sticker' && IMAGE.test(name))) {
-      results.push(await drop(file, record.hotFolderPath));
+      results.push(await drop(file, record.hotFolderPath, copyNotes));
     } else {
       const reason = product === 'sticker' ? 'main.unsupportedFormat' : 'main.pdfOnly';
       results.push({ file: name, success: false, error: translation.t(reason) });
@@ -73,13 +76,22 @@ async function dropFiles({ translation, ...shell }: ShellContext, files: string[
   return { success: true as const, results };
 }
 
-async function drop(file: string, hotFolder: string): Promise<DroppedFile> {
+async function drop(file: string, hotFolder: string, copyNotes: string): Promise<DroppedFile> {
   try {
-    return { file: await copyBeside(file, hotFolder, namesFor(basename(file))), success: true };
+    const name = await copyBeside(file, hotFolder, namesFor(basename(file)));
+    await noteCopy(join(hotFolder, name), join(copyNotes, name));
+    return { file: name, success: true };
   } catch (error) {
     const code = (error as NodeJS.ErrnoException).code;
     return { file: basename(file), success: false, error: code ?? messageOf(error) };
   }
+}
+
+/** Without a note the watcher still takes the file, only later. */
+async function noteCopy(copy: string, note: string): Promise<void> {
+  await stat(copy)
+    .then((file) => writeFile(note, copyNote(file)))
+    .catch((error) => console.warn(`[Shell] A dropped file may take longer to come in: ${messageOf(error)}`));
 }
 
 /** The file's own name, then names that nobody else is likely to have. */
