@@ -1,4 +1,5 @@
 import { comingScreens } from './controllers/comingScreens.ts';
+import { hotStamp } from './controllers/hotStamp/screen.ts';
 import { jigPlacement } from './controllers/jigPlacement/screen.ts';
 import { freeformNesting } from './controllers/keyring/screen.ts';
 import { sheetNesting } from './controllers/sheetNesting/screen.ts';
@@ -15,6 +16,7 @@ export const screens: readonly Screen[] = [
   dieCut,
   stickerSheet,
   preprocess,
+  hotStamp,
   jigPlacement,
 ];
 
