@@ -1,5 +1,4 @@
 import { comingScreens } from './controllers/comingScreens.ts';
-import { hotStamp } from './controllers/hotStamp/screen.ts';
 import { jigPlacement } from './controllers/jigPlacement/screen.ts';
 import { freeformNesting } from './controllers/keyring/screen.ts';
 import { sheetNesting } from './controllers/sheetNesting/screen.ts';
@@ -16,7 +15,6 @@ export const screens: readonly Screen[] = [
   dieCut,
   stickerSheet,
   preprocess,
-  hotStamp,
   jigPlacement,
 ];
 
