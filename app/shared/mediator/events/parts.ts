@@ -1,0 +1,43 @@
+import type { QueuedList, SheetJobRow, WatcherJobEvent } from '../../jobs.ts';
+import type { EventKey } from '../eventNames.ts';
+
+/** Parts that wait: how they are prepared, and the lists that show them. */
+export interface PartEvents {
+  GetQueuedList: QueuedListRequest<'HOTFOLDER.RECEIVE_QUEUED_LIST'>;
+  ReceiveQueuedList: QueuedList;
+  GetStickerQueuedList: QueuedListRequest<'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST'>;
+  ReceiveStickerQueuedList: QueuedList;
+  GetSheetQueuedList: { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' };
+  ReceiveSheetQueuedList: { queuedJobs: SheetJobRow[] };
+
+  GetQueued: WatcherJobEvent;
+  PdfToSvg: PartsToPrepare;
+  SimplifyPath: PartsToPrepare;
+  RemoveBackgroundImage: PartsToPrepare;
+  PdfToSvgError: { productType: string; error: string };
+  GeneratePdfThumb: PageThumbnailOrder;
+  CheckMissingThumbs: undefined;
+}
+
+/** The parts that wait in a work folder. */
+export interface PartsToPrepare {
+  workPath?: string;
+  productType?: 'keyring' | 'sticker';
+}
+
+/** Has the window draw a part's list picture from its PDF. */
+export interface PageThumbnailOrder {
+  job_id: string;
+  pdfPath: string | null;
+  /** The folder that receives the picture. */
+  targetPngPath?: string;
+  productType?: string;
+}
+
+/** Asks for a list; the answer is raised as the event that `receive` names. */
+export interface QueuedListRequest<Answer extends EventKey> {
+  receive?: Answer;
+  /** Every part of the list has its cut line, or its thumbnail: passed on with the answer. */
+  svgConvertComplete?: boolean;
+  thumbsComplete?: boolean;
+}

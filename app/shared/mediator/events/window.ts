@@ -1,0 +1,18 @@
+import type { SheetNestingResult } from '../../nest/sheetNesting.ts';
+import type { SettingsKey } from '../../settingsRecords.ts';
+
+/** These stay inside the window. */
+export interface WindowEvents {
+  LanguageChanged: { lang: string };
+  MenuChangedToCustomerIntake: undefined;
+  MenuChangedToImpose: undefined;
+  MenuChangedToKeyring: undefined;
+  MenuChangedToSticker: undefined;
+  MenuChangedToPreprocess: undefined;
+  MenuChangedToAdmin: undefined;
+  HotfolderSettingsSaved: { key: SettingsKey } | undefined;
+  ThumbnailClicked: { pdfPath: string; originalName: string };
+  StartSheetNesting: undefined;
+  SheetNestingComplete: SheetNestingResult;
+  StickerImagePreview: { imagePath: string; originalName: string; label?: string };
+}
