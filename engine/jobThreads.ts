@@ -2,6 +2,7 @@ import { availableParallelism } from 'node:os';
 import { parentPort, Worker } from 'node:worker_threads';
 import { messageOf } from '../app/shared/errors.ts';
 import type { PdfFault } from '../app/shared/partFaults.ts';
+import { leavesDisorder } from './leavesDisorder.ts';
 
 export type Outcome<Result> = { value: Result } | { error: string };
 
@@ -15,8 +16,14 @@ const TOO_COMPLEX: PdfFault = 'ERR_PDF_TOO_COMPLEX';
 
 const ANOTHER_THREAD_AFTER = 2000;
 
-/** One file must not keep all others waiting: what takes so long has gone astray. */
-const LONGEST_JOB = 120_000;
+export interface ThreadRules {
+  /** Becomes the threads' `workerData`. */
+  shared?: object;
+  /** A thread is started for every so many jobs: where jobs are small, starting one takes longer than several. */
+  worthAThread?: number;
+  /** In milliseconds. One file must not keep all others waiting: what takes so long has gone astray. */
+  longestJob?: number;
+}
 
 /**
  * Threads that do the jobs of one request side by side, up to one for each core. They wait a while for the next
@@ -26,17 +33,12 @@ export class JobThreads<Job, Result> {
   #idle: Worker[] = [];
   #end: NodeJS.Timeout | undefined;
   readonly #script: string;
-  readonly #shared: object;
-  readonly #worthAThread: number;
+  readonly #rules: Required<ThreadRules>;
 
-  /**
-   * `script` names the bundle of a `name.worker.ts` that calls `serveJobs`; `shared` becomes its `workerData`.
-   * A thread is started for every `worthAThread` jobs: where jobs are small, starting one takes longer than several.
-   */
-  constructor(script: string, shared: object = {}, worthAThread = 1) {
+  /** `script` names the bundle of a `name.worker.ts` that calls `serveJobs`. */
+  constructor(script: string, rules: ThreadRules = {}) {
     this.#script = script;
-    this.#shared = shared;
-    this.#worthAThread = worthAThread;
+    this.#rules = { shared: {}, worthAThread: 1, longestJob: 120_000, ...rules };
   }
 
   async run(jobs: readonly Job[], onOutcome: (job: Job, outcome: Outcome<Result>) => void): Promise<void> {
@@ -48,7 +50,7 @@ export class JobThreads<Job, Result> {
       let thread: Worker | undefined;
       for (let job = waiting.shift(); job !== undefined; job = waiting.shift()) {
         thread ??= this.#idle.pop() ?? this.#start();
-        const { broken, ...outcome } = await ask<Job, Result>(thread, job);
+        const { broken, ...outcome } = await ask<Job, Result>(thread, job, this.#rules.longestJob);
         if (broken) {
           void thread.terminate();
           thread = undefined;
@@ -58,7 +60,7 @@ export class JobThreads<Job, Result> {
       if (thread) this.#idle.push(thread);
       working--;
     };
-    const threads = Math.min(Math.ceil(jobs.length / this.#worthAThread), availableParallelism());
+    const threads = Math.min(Math.ceil(jobs.length / this.#rules.worthAThread), availableParallelism());
     const runs = Array.from({ length: threads }, work);
     // Jobs that were taken for small may turn out to be long: then others must not wait behind them.
     const helpers = setInterval(() => {
@@ -72,7 +74,7 @@ export class JobThreads<Job, Result> {
   }
 
   #start(): Worker {
-    const thread = new Worker(new URL(`./${this.#script}.js`, import.meta.url), { workerData: this.#shared });
+    const thread = new Worker(new URL(`./${this.#script}.js`, import.meta.url), { workerData: this.#rules.shared });
     thread.on('error', () => undefined); // The job that was running tells it.
     thread.on('exit', () => {
       this.#idle = this.#idle.filter((each) => each !== thread);
@@ -81,14 +83,14 @@ export class JobThreads<Job, Result> {
   }
 }
 
-function ask<Job, Result>(thread: Worker, job: Job): Promise<Answer<Result>> {
+function ask<Job, Result>(thread: Worker, job: Job, longestJob: number): Promise<Answer<Result>> {
   return new Promise((resolve) => {
     const onFailure = (failure: unknown) => {
       const isMemory =
         !(failure instanceof Error) || (failure as NodeJS.ErrnoException).code === 'ERR_WORKER_OUT_OF_MEMORY';
       finish({ error: isMemory ? TOO_COMPLEX : messageOf(failure), broken: true });
     };
-    const limit = setTimeout(onFailure, LONGEST_JOB);
+    const limit = setTimeout(onFailure, longestJob);
     const finish = (answer: Answer<Result>) => {
       clearTimeout(limit);
       thread.off('message', finish);
@@ -114,15 +116,4 @@ export function serveJobs<Job, Result>(handle: (job: Job) => Result | Promise<Re
     }
     parentPort?.postMessage(answer);
   });
-}
-
-/**
- * A library tells a bad file by a plain error and goes on. Any other error came out of the middle of its work: a
- * crash of its compiled code, or a disk that could not be read on.
- */
-function leavesDisorder(error: unknown): boolean {
-  if (!(error instanceof Error) || error.name !== 'Error') return true;
-  return (
-    (error as NodeJS.ErrnoException).syscall === 'read' || (error.cause !== undefined && leavesDisorder(error.cause))
-  );
 }

@@ -110,29 +110,41 @@ test('every command finds the same fault in a file, and goes on with the next', 
 /** Of a protection that only its maker's readers can open. */
 const PASSWORD = '/Encrypt<</Filter/Other/V 4>>';
 
-function nestedForms(depth: number): string {
+/** Each draws the next one so many times. */
+function nestedForms(depth: number, times = 1): string {
   const form = (content: string, next = 0) =>
     `<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Resources<<${next ? `/XObject<</X ${next} 0 R>>` : ''}>>/Length ${content.length}>>\nstream\n${content}\nendstream`;
   const objects = [
     '<</Type/Catalog/Pages 2 0 R>>',
     '<</Type/Pages/Count 1/Kids[3 0 R]>>',
     '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>>',
-    ...Array.from({ length: depth }, (_, at) => form('/X Do', at + 5)),
+    ...Array.from({ length: depth }, (_, at) => form('/X Do '.repeat(times), at + 5)),
     form('0 0 9 9 re f'),
   ];
   return `%PDF-1.7\n${objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join('')}trailer\n<</Root 1 0 R>>\n%%EOF`;
 }
 
-test('the engine ends when the application that started it is killed', async () => {
-  const startEngine = `
+test.each(['a daemon', 'a run at work'])(
+  'the engine ends when the application that started it is killed: %s',
+  async (kind) => {
+    const endless = join(folder, 'endless.pdf');
+    writeFileSync(endless, nestedForms(12, 10));
+    const jobs = ['missing.pdf', 'endless.pdf'].map((name) => ({
+      job_id: name,
+      pdf_path: join(folder, name),
+      output_path: join(folder, 'endless.png'),
+    }));
+    const args = kind === 'a daemon' ? ['daemon'] : ['convert', '--json', JSON.stringify({ type: 'pdf_thumb', jobs })];
+    const startEngine = `
     const { spawn } = require('node:child_process');
     const env = { ...process.env, MOXTREL_PARENT_PID: String(process.pid) };
-    spawn(process.execPath, [${JSON.stringify(engine)}, 'daemon'], { env, detached: true, stdio: ['inherit', 'inherit', 'ignore'] });`;
-  const application = spawn(process.execPath, ['-e', startEngine]);
-  application.stdout.once('data', () => application.kill('SIGKILL'));
-  // The engine holds the other end of this output: it ends when the engine has ended.
-  expect(messagesIn(await collect(application))).toEqual([{ _daemon: 'ready' }]);
-});
+    spawn(process.execPath, ${JSON.stringify([engine, ...args])}, { env, detached: true, stdio: ['inherit', 'inherit', 'ignore'] });`;
+    const application = spawn(process.execPath, ['-e', startEngine]);
+    application.stdout.once('data', () => application.kill('SIGKILL'));
+    // The engine holds the other end of this output: it ends when the engine has ended.
+    expect(messagesIn(await collect(application))).toHaveLength(1);
+  },
+);
 
 function collect(child: ChildProcess): Promise<string> {
   let output = '';

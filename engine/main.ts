@@ -1,11 +1,15 @@
 import { readFileSync } from 'node:fs';
+import { setFlagsFromString } from 'node:v8';
+import { CommandThread } from './CommandThread.ts';
 import { runDaemon } from './daemon.ts';
-import { printMessage } from './messages.ts';
-import { runCommand } from './runCommand.ts';
+import { endProgram, printMessage } from './messages.ts';
 
 /** The engine program: carries out one command, or as a daemon one request after another. */
 const [mode, option, value = ''] = process.argv.slice(2);
 
+// Node.js can hang for good in its own exit: a compiler in the background asks for memory then, and waits for the
+// thread that waits for its end. Threads started from here on do without; this one itself only passes messages on.
+setFlagsFromString('--no-concurrent-recompilation');
 endWithApplication();
 process.stdout.on('error', () => process.exit(1)); // Nobody listens any more.
 
@@ -15,7 +19,7 @@ if (mode === 'daemon') {
   const exitCode = await convert(option, value);
   // The application counts the run by this message, however the process ends.
   printMessage({ _done: true, exit_code: exitCode });
-  process.stdout.write('', () => process.exit(exitCode));
+  endProgram(exitCode);
 } else {
   console.error('usage: moxtrel_tool convert --json <payload> | convert --json-file <path> | daemon');
   process.exitCode = 2;
@@ -30,7 +34,7 @@ async function convert(option: '--json' | '--json-file', value: string): Promise
     printMessage({ ok: false, error: `The payload cannot be read: ${(error as Error).name}` });
     return 1;
   }
-  return runCommand(payload, printMessage);
+  return new CommandThread().run(payload, printMessage);
 }
 
 /** The application may be killed; a watcher or a long command must not go on without it. */

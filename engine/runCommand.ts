@@ -1,5 +1,6 @@
 import type { EngineCommandName, EngineCommands, EnginePayload } from '../app/shared/engineCommands.ts';
 import { messageOf } from '../app/shared/errors.ts';
+import { leavesDisorder } from './leavesDisorder.ts';
 import type { Send } from './messages.ts';
 
 /**
@@ -25,24 +26,27 @@ const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name
   watch_hotfolder: () => import('./commands/watch_hotfolder.ts'),
 };
 
-/**
- * Answers the exit code: 0 done, 1 failed, 2 not a command of this program. A command that reports each of many
- * files has done its work when some of them were no good.
- */
-export async function runCommand(payload: unknown, send: Send): Promise<number> {
+export interface Ending {
+  /**
+   * 0 done, 1 failed, 2 not a command of this program. A command that reports each of many files has done its work
+   * when some of them were no good.
+   */
+  exitCode: 0 | 1 | 2;
+  /** Nothing more should be run in this thread. */
+  isSpent: boolean;
+}
+
+export async function runCommand(payload: unknown, send: Send): Promise<Ending> {
   const type = (payload as { type?: unknown } | null)?.type;
-  if (!isCommandName(type)) {
-    console.error(`not type '${type}'`);
-    return 2;
-  }
+  if (!isCommandName(type)) return { exitCode: 2, isSpent: false };
   try {
     const { run } = (await commands[type]()) as { run: Command<EngineCommandName> };
     const result = await run(payload as EnginePayload, send);
     if (result) send({ ok: true, ...(result as object) });
-    return 0;
+    return { exitCode: 0, isSpent: false };
   } catch (error) {
     send({ ok: false, error: messageOf(error) });
-    return 1;
+    return { exitCode: 1, isSpent: leavesDisorder(error) };
   }
 }
 

@@ -304,12 +304,19 @@ export type EnginePayload<Name extends EngineCommandName = EngineCommandName> = 
 /** Stands before the JSON of every reply on the engine's standard output; other output is no reply. */
 export const REPLY_MARK = 'PYMSG';
 
+/** How far a long command is. */
+export interface EngineProgress {
+  progress: true;
+  phase: string;
+  done: number;
+  total: number;
+}
+
 /** One reply line of the engine: a result when `ok` is there, else progress or news of one job. */
-export interface EngineMessage {
+export interface EngineMessage extends Partial<EngineProgress> {
   ok?: boolean;
   error?: string;
   job_id?: string;
-  progress?: { phase: string; done: number; total: number };
   req_id?: string;
   _daemon?: 'ready';
   _done?: boolean;

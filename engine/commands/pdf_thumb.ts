@@ -7,7 +7,10 @@ import type { Command } from '../runCommand.ts';
 
 const DEFAULT_WIDTH = 800;
 
-const threads = new JobThreads<Thumbnail & { jobId: string }, DrawnPage>('thumbnail.worker', { mupdfWasm }, 3);
+const threads = new JobThreads<Thumbnail & { jobId: string }, DrawnPage>('thumbnail.worker', {
+  shared: { mupdfWasm },
+  worthAThread: 3,
+});
 
 export const run: Command<'pdf_thumb'> = async (payload, send) => {
   const width = payload.width || DEFAULT_WIDTH;

@@ -9,8 +9,7 @@ import type { Command } from '../runCommand.ts';
 
 const threads = new JobThreads<CutLineJob & { jobId: string }, CutLineSource | { fault: CutLineFault }>(
   'cutLine.worker',
-  { mupdfWasm },
-  3,
+  { shared: { mupdfWasm }, worthAThread: 3 },
 );
 
 const BETWEEN_LOOKS = 1000;

@@ -5,7 +5,7 @@ import { JobThreads } from '../jobThreads.ts';
 import type { Send } from '../messages.ts';
 import type { OutlineJob } from './makeOutline.ts';
 
-const threads = new JobThreads<OutlineJob, void>('outline.worker', {}, 20);
+const threads = new JobThreads<OutlineJob, void>('outline.worker', { worthAThread: 20 });
 
 /** Makes the outline of every queued part whose cut line is there, and reports each file. */
 export async function makeOutlines(
