@@ -49,10 +49,10 @@ export function withPdf<Result>(path: string, use: (pdf: mupdf.PDFDocument) => R
 
 const fault = (code: PdfFault, cause?: unknown) => new Error(code, { cause });
 
-/** The number of pages that a document states may be wrong. */
+/** The number of pages that a document states may be wrong. Loading one would draw its annotations for nothing. */
 function hasFirstPage(pdf: mupdf.PDFDocument): boolean {
   try {
-    pdf.loadPage(0).destroy();
+    pdf.findPage(0);
     return true;
   } catch (error) {
     if (isCrash(error)) throw error;
