@@ -130,6 +130,22 @@ test('stamps, comments and fields lie on the page as they print', async () => {
   expect(across(61, 75, 89)).toEqual(Array(3).fill(['green', 'white']));
 });
 
+test('a picture may have the empty name, and a page may name an object that its file never had', async () => {
+  const form = (number: number, content: string) =>
+    `${number} 0 obj <</Subtype/Form/BBox[0 0 100 100]/Length ${content.length}>> stream\n${content}\nendstream endobj\n`;
+  // Without a table of its objects, as many programs leave it.
+  const file = `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<</Font 9 0 R/XObject<</A 5 0 R/ 6 0 R>>>>>> endobj
+${form(4, '/A Do / Do')}${form(5, '1 0 0 rg 0 0 50 100 re f')}${form(6, '0 1 0 rg 50 0 50 100 re f')}trailer <</Root 1 0 R>>
+%%EOF
+`;
+  writeFileSync(join(folder, 'sparse.pdf'), file);
+  const color = colorsOf(await makeSheet({ items: [{ folder, file: 'sparse.pdf', x: 0, y: 0, w: 100, h: 80 }] }));
+  expect([color(25, 40), color(75, 40)]).toEqual(['red', 'green']);
+});
+
 test('round marks stand at the chosen edges on a disc of white ink', async () => {
   makePdf(join(folder, 'full.pdf'), { size: [100, 80], content: '1 0 0 rg 0 0 100 80 re f' });
   const pdf = await makeSheet({

@@ -27,9 +27,10 @@ export function copyPages(writer: PdfWriter, parts: readonly PartPage[], rules: 
   for (const path of new Set(parts.map((part) => part.path))) {
     try {
       withPdf(path, (pdf) => {
-        const copier = new PageCopier(writer, pdf, rules);
+        const wanted = parts.filter((part) => part.path === path).map(({ page }) => page);
+        const copies = new PageCopier(writer, pdf, rules).copyPages(wanted);
         parts.forEach((part, index) => {
-          if (part.path === path) forms[index] = copier.copyPage(part.page);
+          if (part.path === path) forms[index] = copies.get(part.page)!;
         });
       });
     } catch (error) {

@@ -51,7 +51,6 @@ export class ObjectCopier {
   #copyObject({ number, copy, areResources }: Waiting, waiting: Waiting[]): void {
     const source = this.#source.newIndirect(number);
     const value = readObject(source.resolve());
-    if (value === null) refuseWhatWasCutShort(this.#source);
     if (isOfPageTree(value)) {
       // An annotation or a bookmark leads back to its page, and from there to the whole document.
       this.#writer.add(null, copy);
@@ -137,17 +136,10 @@ interface Waiting {
   areResources: boolean;
 }
 
-/** A reference stays one; any other object comes whole, with references inside. */
+/** A reference stays one; any other object comes whole, with references inside. One that the file lacks is null. */
 export function readObject(object: mupdf.PDFObject): PdfValue {
-  return parseValues(Buffer.from(object.toString(true, true), 'latin1'))[0] ?? null;
-}
-
-/**
- * Many PDFs name an object that they do not have, and need none. But the library also opens what is left of a file
- * that lost its end, and then the missing object would be missing in the print.
- */
-export function refuseWhatWasCutShort(source: mupdf.PDFDocument): void {
-  if (source.wasRepaired()) throw new Error('The PDF is damaged: parts of it are missing');
+  // With blanks: `/` alone is a name as well, and would run into what follows.
+  return parseValues(Buffer.from(object.toString(false, true), 'latin1'))[0] ?? null;
 }
 
 function isDictionary(value: PdfValue): value is PdfDictionary {

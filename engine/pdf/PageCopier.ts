@@ -1,9 +1,9 @@
 import { latin1 } from './bytes.ts';
-import { type CutLine, CutLineFinder } from './cutLines.ts';
+import { type CutContent, type CutLine, CutLineFinder } from './cutLines.ts';
 import type { Drawing } from './drawing.ts';
 import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
-import { ObjectCopier, refuseWhatWasCutShort } from './ObjectCopier.ts';
+import { ObjectCopier } from './ObjectCopier.ts';
 import type { PdfWriter } from './PdfWriter.ts';
 import { readContent } from './pageContent.ts';
 import { loadPrintedPage } from './printedPage.ts';
@@ -44,7 +44,6 @@ export class PageCopier {
   readonly #source: mupdf.PDFDocument;
   readonly #cutLines: CutLineFinder | undefined;
   readonly #objects: ObjectCopier;
-  readonly #forms = new Map<number, PageForm>();
 
   constructor(writer: PdfWriter, source: mupdf.PDFDocument, { layers, cutLineNames, rgbProfile }: CopyingPages) {
     const cutLines = cutLineNames && new CutLineFinder(cutLineNames);
@@ -60,14 +59,14 @@ export class PageCopier {
     });
   }
 
-  /** The visible part of a page, upright as readers show it. */
-  copyPage(index: number): PageForm {
-    let form = this.#forms.get(index);
-    if (!form) {
-      form = this.#copyPage(index);
-      this.#forms.set(index, form);
-    }
-    return form;
+  /** The visible part of each page, upright as readers show it. Answers them by their numbers. */
+  copyPages(indices: Iterable<number>): Map<number, PageForm> {
+    // All are read before the first is copied: a form that pages share is copied once, without what any of them cuts.
+    const found = Array.from(new Set(indices), (index) => {
+      const page = loadPrintedPage(this.#source, index);
+      return { index, page, cut: this.#cutLines?.readPage(page) };
+    });
+    return new Map(found.map(({ index, page, cut }) => [index, this.#copyPage(page, cut)]));
   }
 
   /** The only page of a sheet, to be drawn on a page of the same size. */
@@ -85,14 +84,11 @@ export class PageCopier {
     return { width: right - left, height: bottom - top, image, cutLines: lines, missingFonts: fonts };
   }
 
-  #copyPage(index: number): PageForm {
-    const page = loadPrintedPage(this.#source, index);
+  #copyPage(page: mupdf.PDFPage, { lines = [], rest }: Partial<CutContent> = {}): PageForm {
     const bounds = page.getBounds();
     const [left, top, right, bottom] = bounds;
     const toView = page.getTransform(); // Its y axis points down.
     const object = page.getObject();
-    if (object.get('Contents').isNull()) refuseWhatWasCutShort(this.#source);
-    const { lines = [], rest } = this.#cutLines?.readPage(page) ?? {};
     const dictionary: PdfDictionary = {
       Type: '/XObject',
       Subtype: '/Form',

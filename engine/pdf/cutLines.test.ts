@@ -14,19 +14,20 @@ const form = pdf.addStream('/Cut CS 1 SCN 0 0 5 5 re S 0 g 1 1 1 1 re f', {
   BBox: [0, 0, 9, 9],
   Resources: { ColorSpace: { Cut: ink('CutContour') } },
 });
+const shape = pdf.addStream('0 0 5 5 re S', { Type: 'XObject', Subtype: 'Form', BBox: [0, 0, 9, 9] });
 const resources = {
   ColorSpace: { Cut: ink('CutContour'), Gold: ink('Gold'), Mix: inks('Cyan', 'CutContour') },
   Properties: { Cut: layer('CutContour'), Art: layer('Art') },
-  XObject: { Form: form },
+  XObject: { Form: form, Shape: shape },
 };
 
-function leave(content: string) {
+function leave(content: string, drawn = form) {
   const page = pdf.addPage([0, 0, 100, 100], 0, resources, content);
   pdf.insertPage(-1, page);
   const finder = new CutLineFinder(['CutContour']);
   const { lines, rest } = finder.readPage(pdf.loadPage(pdf.countPages() - 1) as mupdf.PDFPage);
   const text = (bytes: Uint8Array | undefined) => bytes && Buffer.from(bytes).toString().trim().replace(/\s+/g, ' ');
-  return { lines: lines.length, rest: text(rest), form: text(finder.restOfForm(form.asIndirect())) };
+  return { lines: lines.length, rest: text(rest), form: text(finder.restOfForm(drawn.asIndirect())) };
 }
 
 test.each([
@@ -41,7 +42,7 @@ test.each([
   ],
   [
     'all on the layer, but not the colours that outlast it',
-    '/OC /Cut BDC /Span BMC 1 0 0 rg 0 0 9 9 re f (a) Tj EMC /Form Do EMC 1 1 2 2 re f',
+    '/OC /Cut BDC /Span BMC 1 0 0 rg 0 0 9 9 re f EMC /Form Do EMC 1 1 2 2 re f',
     3,
     '/Span BMC 1 0 0 rg EMC 1 1 2 2 re f',
   ],
@@ -51,6 +52,12 @@ test.each([
     1,
     '/Mix cs 1 0 scn 0 0 9 9 re f /Mix CS 0 1 SCN',
   ],
+  [
+    'a word, but not its place on the line',
+    "(a)Tj/Cut cs(b)Tj 2 Tr(c)' 0 g(d)Tj",
+    0,
+    "(a)Tj/Cut cs 1 Tr [1 1000000] 2 d (b)Tj 0 Tr [] 0 d 2 Tr 1 Tr (c)' 2 Tr 0 g(d)Tj",
+  ],
   ['nothing of other layers and inks', '/OC /Art BDC /Gold CS 0 0 9 9 re S EMC', 0, undefined],
 ])('leaves out %s', (_, content, lines, rest) => {
   expect(leave(content)).toEqual({ lines, rest, form: undefined });
@@ -59,4 +66,11 @@ test.each([
 test('forms lose their cut lines too, and are read once for all places where they stand', () => {
   const found = leave('q 1 0 0 1 9 9 cm /Form Do Q /Form Do');
   expect(found).toEqual({ lines: 2, rest: undefined, form: '/Cut CS 1 SCN 0 g 1 1 1 1 re f' });
+});
+
+test.each([
+  ['/Shape Do /Cut CS 1 SCN /Shape Do', '/Shape Do /Cut CS 1 SCN'],
+  ['q /Cut CS 1 SCN /Shape Do Q /Shape Do', 'q /Cut CS 1 SCN Q /Shape Do'],
+])('a form that is a cut line only in the ink of one place stays whole in the other', (content, rest) => {
+  expect(leave(content, shape)).toEqual({ lines: 1, rest, form: undefined });
 });

@@ -6,7 +6,7 @@ import * as mupdf from './mupdf.ts';
 import { isForm } from './objects.ts';
 import { PathBuilder } from './PathBuilder.ts';
 import { readContent } from './pageContent.ts';
-import type { PdfValue } from './values.ts';
+import { type PdfValue, writeNumbers } from './values.ts';
 
 /** A line along which a part is cut. Lengths are in points; on a page, y points down from its upper left corner. */
 export interface CutLine {
@@ -28,6 +28,8 @@ export interface CutContent {
   lines: CutLine[];
   /** Something is drawn on the wanted layers or in the wanted inks, if only a picture. */
   isThere: boolean;
+  /** Something else is drawn as well. */
+  isArtwork: boolean;
   /** The content without all that; nothing when there is no such thing. */
   rest?: Uint8Array;
 }
@@ -48,6 +50,8 @@ interface GraphicsState {
   readonly stroke: Ink;
   readonly fill: Ink;
   readonly pen: Pen;
+  /** How text is painted, as `Tr` numbers it. */
+  readonly textMode: number;
 }
 
 interface OpenLayer {
@@ -61,12 +65,26 @@ const START: GraphicsState = {
   stroke: PLAIN,
   fill: PLAIN,
   pen: { width: 1, dashes: [], dashStart: 0 },
+  textMode: 0,
 };
 const DEEPEST_FORM = 30;
+
+/**
+ * Text that leaves no ink but keeps its place on the line: an outline that begins in the gap of its dashes. There is a
+ * mode for invisible text, but Ghostscript 10 sets what follows on top of it.
+ */
+const UNSEEN_TEXT = '1 Tr [1 1000000] 2 d';
 
 /** What is left to paint when the line, or the area, of an operation that paints both is taken away. */
 const FILL_ALONE: Record<string, string> = { B: 'f', b: 'f', 'B*': 'f*', 'b*': 'f*' };
 const STROKE_ALONE: Record<string, string> = { B: 'S', b: 's', 'B*': 'S', 'b*': 's' };
+
+/** The mode of text that is left when its lines, its areas, or both are taken away; above 3 it clips as well. */
+function textModeWithout(mode: number, stroke: boolean, fill: boolean): number {
+  const strokes = !stroke && (mode % 4 === 1 || mode % 4 === 2);
+  const fills = !fill && (mode % 4) % 2 === 0;
+  return (mode & 4) + (fills ? (strokes ? 2 : 0) : strokes ? 1 : 3);
+}
 
 /**
  * Tells the cut lines of one document from its artwork. They are drawn on a layer or in a spot colour with one of the
@@ -76,7 +94,7 @@ export class CutLineFinder {
   readonly #names: ReadonlySet<string>;
   /** A form is read once, however often it is drawn. */
   readonly #forms = new Map<string, CutContent>();
-  readonly #restOfForms = new Map<number, Uint8Array>();
+  readonly #restOfForms = new Map<number, Uint8Array | undefined>();
   #depth = 0;
 
   constructor(names: Iterable<string>) {
@@ -105,6 +123,7 @@ export class CutLineFinder {
     const lines: CutLine[] = [];
     const edits: Edit[] = [];
     let isThere = false;
+    let isArtwork = false;
     let state = start;
     const saved: GraphicsState[] = [];
     const layers: OpenLayer[] = [];
@@ -118,6 +137,7 @@ export class CutLineFinder {
     const paint = (operation: Operation, strokes: boolean, fills: boolean) => {
       const isCutStroke = strokes && (cutLayers > 0 || state.stroke.isCut);
       const isCutFill = fills && (cutLayers > 0 || state.fill.isCut);
+      isArtwork ||= strokes !== isCutStroke || fills !== isCutFill;
       if (isCutStroke || isCutFill) {
         isThere = true;
         const pen = isCutStroke ? state.pen : { ...START.pen, width: 0 };
@@ -218,6 +238,8 @@ export class CutLineFinder {
           }
           const found = this.#readForm(object, resources, state, isCut);
           isThere ||= found.isThere;
+          isArtwork ||= found.isArtwork;
+          if (!isCut && found.rest && !found.isArtwork) leaveOut(operation);
           for (const line of found.lines) {
             lines.push(moved({ ...line, names: [...line.names, ...layerNames()] }, state.matrix));
           }
@@ -225,15 +247,32 @@ export class CutLineFinder {
         }
         case 'BI':
         case 'sh':
+          if (cutLayers) {
+            isThere = true;
+            leaveOut(operation);
+          } else {
+            isArtwork = true;
+          }
+          break;
+        case 'Tr':
+          state = { ...state, textMode: operation.numbers[0] ?? 0 };
+          break;
         case 'Tj':
         case 'TJ':
         case "'":
-        case '"':
+        case '"': {
           if (cutLayers) isThere = true;
-          if (cutLayers || (state.fill.isCut && operator !== 'BI' && operator !== 'sh')) {
-            leaveOut(operation, operator === "'" || operator === '"' ? 'T*' : '');
-          }
+          const { stroke, fill, pen, textMode } = state;
+          const remaining = textModeWithout(textMode, cutLayers > 0 || stroke.isCut, cutLayers > 0 || fill.isCut);
+          isArtwork ||= remaining % 4 !== 3;
+          if (remaining === textMode) break;
+          const isUnseen = remaining === 3;
+          const dashes = isUnseen ? ` [${writeNumbers(...pen.dashes)}] ${writeNumbers(pen.dashStart)} d` : '';
+          const { start: from, end: to } = operation;
+          edits.push({ from, to: from, text: `${isUnseen ? UNSEEN_TEXT : `${remaining} Tr`} ` });
+          edits.push({ from: to, to, text: `${textMode} Tr${dashes}` });
           break;
+        }
         case 'n':
           path.clear();
           break;
@@ -259,25 +298,33 @@ export class CutLineFinder {
           if (cutLayers || state.stroke.isCut || state.fill.isCut) path.add(operation);
       }
     }
-    return { lines, isThere, ...(edits.length && { rest: applyEdits(content, edits) }) };
+    return { lines, isThere, isArtwork, ...(edits.length && { rest: applyEdits(content, edits) }) };
   }
 
   /** Its lines are measured where the form is drawn, before the matrix that holds there. */
   #readForm(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: GraphicsState, isCut: boolean): CutContent {
-    if (!isForm(form) || this.#depth >= DEEPEST_FORM) return { lines: [], isThere: false };
+    if (!isForm(form) || this.#depth >= DEEPEST_FORM) return { lines: [], isThere: false, isArtwork: !isCut };
     const number = form.isIndirect() ? form.asIndirect() : 0;
-    const { stroke, fill, pen } = state;
-    const key = JSON.stringify([number, isCut, stroke, fill, pen]);
+    const { stroke, fill, pen, textMode } = state;
+    const key = JSON.stringify([number, isCut, stroke, fill, pen, textMode]);
     let found = number ? this.#forms.get(key) : undefined;
     if (!found) {
       const own = form.get('Resources');
       const matrix = form.get('Matrix');
-      const inner = { stroke, fill, pen, matrix: matrix.isArray() ? (matrix.asJS() as mupdf.Matrix) : START.matrix };
+      const inner = {
+        stroke,
+        fill,
+        pen,
+        textMode,
+        matrix: matrix.isArray() ? (matrix.asJS() as mupdf.Matrix) : START.matrix,
+      };
       this.#depth++;
       found = this.#read(readContent(form), own.isDictionary() ? own : outerResources, inner, isCut);
       this.#depth--;
       this.#forms.set(key, found);
-      if (found.rest && !isCut) this.#restOfForms.set(number, found.rest);
+      // The same form may be artwork in one place and a cut line in another, which has set the ink for it.
+      const isInCutInk = stroke.isCut || fill.isCut;
+      if (!isCut && (!isInCutInk || !this.#restOfForms.has(number))) this.#restOfForms.set(number, found.rest);
     }
     return found;
   }
