@@ -1,7 +1,5 @@
-/**
- * Runs at the first call, and then no more often than this: all calls that come in between lead to one more run.
- */
-export function paced(run: () => void, pauseMs: number): () => void {
+/** Runs at the first call, and then after a pause at the earliest: all calls that come in it lead to one more run. */
+export function paced(run: () => void, pauseMs: () => number): () => void {
   let isPausing = false;
   let isCalled = false;
   return function call() {
@@ -13,6 +11,6 @@ export function paced(run: () => void, pauseMs: number): () => void {
     setTimeout(() => {
       isPausing = false;
       if (isCalled) call();
-    }, pauseMs);
+    }, pauseMs());
   };
 }

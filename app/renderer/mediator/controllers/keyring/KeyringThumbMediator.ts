@@ -22,8 +22,9 @@ import { entryOf } from './partEntries.ts';
 import { addNestLayoutStyles, partListPage } from './partListPage.ts';
 import { partRow } from './partRow.ts';
 
-/** Parts move on by the hundred; the list follows them this often. */
+/** The list follows the parts that are being prepared. A long one takes the application longer, so it does so less often. */
 const LIST_PAUSE_MS = 1000;
+const LIST_PAUSE_MS_FOR_EACH_PART = 20;
 
 /** The free-form nesting screen: the parts in the keyring hot folder, and how many copies of each are wanted. */
 export class ThumbnailMediator extends ScreenMediator implements PartList {
@@ -33,9 +34,12 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     this._showDropToast(t('thumb.dropTimeout'), 'error');
     this.#askForList();
   });
-  readonly #followParts = paced(() => {
-    if (elementIfThere('nestThumbsList')) this.#askForList();
-  }, LIST_PAUSE_MS);
+  readonly #followParts = paced(
+    () => {
+      if (elementIfThere('nestThumbsList')) this.#askForList();
+    },
+    () => Math.max(LIST_PAUSE_MS, this.itemDataMap.size * LIST_PAUSE_MS_FOR_EACH_PART),
+  );
   readonly #reportedFailures = new Set<string>();
   #view: PartListView | undefined;
   /** Counts the lists received: only the newest one is drawn. */
