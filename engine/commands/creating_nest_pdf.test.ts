@@ -31,9 +31,13 @@ beforeEach(() => {
   return () => rmSync(work, { recursive: true });
 });
 
-async function nest(size: [width: number, height: number], copies: NestedCopy[], more: Partial<NestPdf> = {}) {
+async function nest(
+  size: [width: number, height: number],
+  copies: NestedCopy[],
+  { border = 0, ...more }: Partial<NestPdf> & { border?: number } = {},
+) {
   const [width, height] = size;
-  const { folder, ...payload } = nestParts(work, { width, height, copies });
+  const { folder, ...payload } = nestParts(work, { width, height, border, copies });
   const result = await run({ type: 'creating_nest_pdf', ...payload, ...more }, () => undefined);
   expect(result).toEqual({ output: join(folder, 'nested.pdf'), count: copies.length });
   return folder;
@@ -121,7 +125,12 @@ function colorsOf(page: mupdf.PDFPage): (x: number, y: number) => string {
 /** A triangle with a cut line, on a page of 30 mm that is painted white. */
 function queueTriangle(): void {
   const corners = '0 0 m 85 0 l 0 85 l h';
-  const content = `1 g 0 0 85.04 85.04 re f /OC /Art BDC 1 0 0 rg ${corners} f EMC /OC /Cut BDC 0 1 0 0 K 0.5 w ${corners} S EMC`;
+  queuePart('triangle', `1 g 0 0 85.04 85.04 re f /OC /Art BDC 1 0 0 rg ${corners} f EMC`, corners);
+}
+
+/** On a page of 30 mm. */
+function queuePart(name: string, artwork: string, cutLine: string): void {
+  const content = `${artwork} /OC /Cut BDC 0 1 0 0 K 0.5 w ${cutLine} S EMC`;
   const pdf = new mupdf.PDFDocument();
   const layer = pdf.addObject({ Type: 'OCG', Name: pdf.newString('칼선') });
   const art = pdf.addObject({ Type: 'OCG', Name: pdf.newString('Front') });
@@ -130,9 +139,9 @@ function queueTriangle(): void {
     .getTrailer()
     .get('Root')
     .put('OCProperties', { OCGs: [layer, art], D: {} });
-  const path = join(work, 'triangle.pdf');
+  const path = join(work, `${name}.pdf`);
   writeFileSync(path, pdf.saveToBuffer('').asUint8Array());
-  queueParts(work, { triangle: path });
+  queueParts(work, { [name]: path });
 }
 
 test('a page used often is stored once, and its background covers no neighbour', async () => {
@@ -192,6 +201,24 @@ test('a finished cut has a print PDF without cut lines, and a cut PDF with nothi
   expect([Number(width) / perMM, Number(height) / perMM]).toEqual([expect.closeTo(100), expect.closeTo(50)]);
   const [, path = ''] = / d="([^"]+)"/.exec(preview) ?? [];
   expect(path.match(/M/g)).toHaveLength(2);
+});
+
+test('artwork leaves the marks, the margin and the neighbours free, and every part its bleed', async () => {
+  // A square of 10 mm in the middle of each page, which is painted to its edges.
+  for (const [name, color] of Object.entries({ red: '1 0 0', blue: '0 0 1' })) {
+    queuePart(name, `${color} rg 0 0 85.04 85.04 re f`, '28.35 28.35 28.35 28.35 re');
+  }
+  const copies = [
+    { part: 'red', x: 8.5, y: 8.5 },
+    { part: 'blue', x: 20, y: 8.5 },
+  ];
+  const folder = await nest([60, 60], copies, { border: 5 });
+  const color = colorsOf(open(join(folder, 'nested.pdf')).page);
+  const [markCentre, besideMark, corner] = [color(5, 5), color(7.7, 7.7), color(9, 9)];
+  expect([markCentre, besideMark, corner]).toEqual(['black', 'white', 'red']);
+  const [margin, bleed] = [color(4.5, 15), color(7.9, 15)];
+  expect([margin, bleed]).toEqual(['white', 'red']);
+  expect([19.1, 19.3, 19.7, 19.9].map((x) => color(x, 14))).toEqual(['red', 'red', 'blue', 'blue']);
 });
 
 test('a sheet whose fonts are not all there says so, and does not call itself PDF/X', async () => {

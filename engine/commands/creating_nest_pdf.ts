@@ -4,6 +4,7 @@ import type { FinishedCut, NestPdf, RegisterMark, WhiteUnder } from '../../app/s
 import { perMM } from '../../app/shared/units.ts';
 import { queuedJob } from '../hotfolder/queuedJobs.ts';
 import { cutNamesOf, rememberCutNames, USUAL_CUT_NAMES } from '../nesting/cutLineNames.ts';
+import { markSurroundings } from '../nesting/markSurroundings.ts';
 import { ownAreas } from '../nesting/ownAreas.ts';
 import { copyPages, drawPages, fontsMissingIn, type PlacedPage } from '../nesting/pages.ts';
 import { type PlacedCopy, type Placement, readPlacement } from '../nesting/readPlacement.ts';
@@ -70,8 +71,8 @@ function writeSheet(writer: PdfWriter, placement: Placement, { folder, payload, 
       }),
     },
   );
-  const placed = placePages(copies, pages);
   const mark = registerMark(payload);
+  const placed = placePages(placement, pages, mark);
   if (finalize) writeCutFiles(folder, { width, height, pages: placed, mark, layerNames: layers.names }, finalize);
 
   const marks = drawRegisterMarks(mark, finalize && whiteUnder(finalize), width / perMM, height / perMM);
@@ -91,13 +92,22 @@ function writeSheet(writer: PdfWriter, placement: Placement, { folder, payload, 
   });
 }
 
-function placePages(copies: readonly PlacedCopy[], pages: readonly PageForm[]): PlacedPage[] {
+function placePages(placement: Placement, pages: readonly PageForm[], mark: RegisterMark): PlacedPage[] {
+  const { copies, usable } = placement;
   const corners = ({ matrix }: PlacedCopy, { width, height }: PageForm) =>
     [[0, 0] as const, [width, 0] as const, [width, height] as const, [0, height] as const].map(([x, y]) => ({
       x: matrix[0] * x + matrix[2] * y + matrix[4],
       y: matrix[1] * x + matrix[3] * y + matrix[5],
     }));
-  const areas = ownAreas(copies.map((copy, at) => ({ outline: copy.outline, page: corners(copy, pages[at]!) })));
+  const keptClear = markSurroundings(
+    mark,
+    placement,
+    copies.map(({ outline }) => outline),
+  );
+  const areas = ownAreas(
+    copies.map((copy, at) => ({ outline: copy.outline, page: corners(copy, pages[at]!) })),
+    { usable, keptClear },
+  );
   return copies.map(({ matrix }, at) => ({ page: pages[at]!, matrix, area: areas[at] }));
 }
 

@@ -9,6 +9,8 @@ export interface Placement {
   width: number;
   height: number;
   copies: PlacedCopy[];
+  /** Where parts may lie: the sheet without its margin and the corners that its marks need. */
+  usable: Polygon | undefined;
 }
 
 export interface PlacedCopy {
@@ -41,7 +43,13 @@ export function readPlacement(svg: string, ratio: number, outlineOf: (partId: st
     if (!matrix.every(Number.isFinite)) throw new Error(`The nested sheet does not say where a copy of ${partId} lies`);
     return { partId, matrix, outline };
   });
-  return { width, height, copies };
+  const [, usable] = /<polygon points="([^"]+)" fill/.exec(svg) ?? [];
+  return {
+    width,
+    height,
+    copies,
+    usable: usable ? toPolygon(readPoints(usable).map((value) => value / ratio)) : undefined,
+  };
 }
 
 const attribute = (element: string, name: string) => new RegExp(`\\s${name}="([^"]*)"`).exec(element)?.[1] ?? '';

@@ -16,7 +16,7 @@ export function drawRegisterMarks(
   sheetHeight: number,
 ): Drawing {
   if (!mark?.enabled) return NOTHING;
-  if (mark.type === 'L') return drawCornerLines(mark, placesOf(mark), sheetWidth, sheetHeight);
+  if (mark.type === 'L') return drawCornerLines(cornerLines(mark, sheetWidth, sheetHeight));
 
   const marks = roundMarks(mark, sheetWidth, sheetHeight);
   if (!marks.length) return NOTHING;
@@ -32,7 +32,7 @@ export function drawRegisterMarks(
   };
 }
 
-interface RoundMark {
+export interface RoundMark {
   centre: Point;
   radius: number;
 }
@@ -67,21 +67,34 @@ function along(side: number, inset: number, length: number): number {
   return side < 0 ? inset : length - inset;
 }
 
-/** An L in each corner, its arms along the edges and pointing inwards. */
-function drawCornerLines(
-  { lLength = 20, lLineWidth = 1, lMargin = 15 }: RegisterMark,
-  places: readonly { right: number; down: number }[],
-  width: number,
-  height: number,
-): Drawing {
-  const lines = places
+/** An L, its arms along the sheet's edges and pointing inwards. */
+interface CornerLines {
+  corner: Point;
+  ends: [Point, Point];
+  width: number;
+}
+
+/** In millimetres from the sheet's top-left corner. */
+export function cornerLines(mark: RegisterMark, sheetWidth: number, sheetHeight: number): CornerLines[] {
+  const { lLength = 20, lLineWidth = 1, lMargin = 15 } = mark;
+  return placesOf(mark)
     .filter(({ right, down }) => right && down)
     .map(({ right, down }) => {
-      const x = along(right, lMargin, width);
-      const y = along(down, lMargin, height);
-      return `${writeNumbers(x - right * lLength, y)} m ${writeNumbers(x, y)} l ${writeNumbers(x, y - down * lLength)} l S\n`;
+      const x = along(right, lMargin, sheetWidth);
+      const y = along(down, lMargin, sheetHeight);
+      const ends: [Point, Point] = [
+        [x - right * lLength, y],
+        [x, y - down * lLength],
+      ];
+      return { corner: [x, y], ends, width: lLineWidth };
     });
-  return { content: `0 0 0 1 K ${writeNumbers(lLineWidth)} w\n${lines.join('')}`, resources: {} };
+}
+
+function drawCornerLines(marks: readonly CornerLines[]): Drawing {
+  const lines = marks.map(({ corner, ends: [across, along], width }) => {
+    return `${writeNumbers(width)} w ${writeNumbers(...across)} m ${writeNumbers(...corner)} l ${writeNumbers(...along)} l S\n`;
+  });
+  return { content: `0 0 0 1 K\n${lines.join('')}`, resources: {} };
 }
 
 /** How far a curve's handles reach to look like a quarter of a circle. */

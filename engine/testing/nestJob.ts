@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { NestPdf } from '../../app/shared/engineCommands.ts';
-import { getPolygonBounds, type Polygon, rotatePolygon } from '../../app/shared/geometry/polygon.ts';
+import { cornersOf, getPolygonBounds, type Polygon, rotatePolygon } from '../../app/shared/geometry/polygon.ts';
 import { perMM } from '../../app/shared/units.ts';
 import { queuedJob } from '../hotfolder/queuedJobs.ts';
 import { makeCutLine } from '../outline/makeCutLine.ts';
@@ -39,7 +39,7 @@ export function queueParts(
 /** Writes the nested sheet as the application does; answers what it would ask of the engine. */
 export function nestParts(
   workFolder: string,
-  sheet: { width: number; height: number; copies: readonly NestedCopy[] },
+  sheet: { width: number; height: number; border?: number; copies: readonly NestedCopy[] },
 ): NestPdf & { folder: string } {
   const id = 'job';
   const folder = join(workFolder, 'processing', 'nesting', id);
@@ -50,9 +50,14 @@ export function nestParts(
     const points = turned.map((point) => `${point.x - minX + toUnits(x)},${point.y - minY + toUnits(y)}`);
     return `\t<polygon points="${points.join(' ')}" data-uuid="${part}" data-rotation="${rotation}" data-x="0.0000" data-y="0.0000" fill="none"/>`;
   });
-  const [width, height] = [toUnits(sheet.width), toUnits(sheet.height)];
+  const [width, height, border] = [sheet.width, sheet.height, sheet.border ?? 0].map(toUnits) as [
+    number,
+    number,
+    number,
+  ];
+  const usable = cornersOf({ minX: border, minY: border, maxX: width - border, maxY: height - border });
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}">
-\t<polygon points="0,0 1,1 1,0" fill="none"/>
+\t<polygon points="${usable.map(({ x, y }) => `${x},${y}`).join(' ')}" fill="none"/>
 ${polygons.join('\n')}
 </svg>`;
   mkdirSync(folder, { recursive: true });
