@@ -17,6 +17,7 @@ import { findBrowser } from './browser/findBrowser.ts';
 import { fontEnvironment } from './browser/fonts.ts';
 import { endLeftoverBrowser, noteBrowser } from './browser/leftover.ts';
 import { environmentWithoutMenuEntries, removeMenuEntries } from './browser/menuEntries.ts';
+import { skipCleaningAfterUninstall } from './browser/uninstalled.ts';
 import { Channels } from './Channels.ts';
 import { ChromiumView } from './ChromiumView.ts';
 import { ChromiumWindow } from './ChromiumWindow.ts';
@@ -121,7 +122,7 @@ export class ChromiumHost implements Host {
       this.#server.listen(),
       environmentWithoutMenuEntries(this.#profileDir),
       fontEnvironment(this.#profileDir, fontsDir),
-      endLeftoverBrowser(this.#profileDir),
+      endLeftoverBrowser(this.#profileDir).then(() => skipCleaningAfterUninstall(this.#profileDir)),
       this.#parcels.clear(),
     ]);
     const browser = new BrowserProcess({

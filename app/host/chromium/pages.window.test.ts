@@ -6,6 +6,7 @@ import type { Cookie, Download, HostPage, HostView } from '../index.ts';
 import type { ChromiumHost } from './ChromiumHost.ts';
 import type { ChromiumView } from './ChromiumView.ts';
 import type { ChromiumWindow } from './ChromiumWindow.ts';
+import { shellManifestId } from './shell/Shell.ts';
 import { openSite, TestHost, waitFor } from './testHost.ts';
 
 const START = `${APP_ORIGIN}/renderer/index.html`;
@@ -285,6 +286,37 @@ describe('views in the window', () => {
     await waitFor(async () => expect((await shell.bounds()).windowState).toBe('normal'));
   });
 
+  test('speak only while they can be seen, by their name, and not beyond their end', async () => {
+    const shell = window.page.frame.window.target;
+    const inShell = async (expression: string) =>
+      (await shell.send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
+    const said = () => inShell(`[...document.querySelectorAll('dialog')].map((box) => box.innerText.split(/\\n+/))`);
+    const asks = (page: HostPage) => page.runScript('confirm("Sure?")').catch(() => 'gone');
+    const speaker = await host.createView({ partition: 'persist:manager' });
+    await speaker.page.load(`${site.origin}/speaker`);
+    expect(await asks(speaker.page)).toBe(false);
+
+    window.attachView(speaker);
+    const answered = asks(speaker.page);
+    await waitFor(async () => expect(await said()).toEqual([[new URL(site.origin).host, 'Sure?', 'OK', 'Cancel']]));
+    await inShell(`document.querySelector('dialog button').click()`);
+    expect(await answered).toBe(true);
+
+    const ends: [speaker: HostPage, end: () => unknown][] = [
+      [speaker.page, () => window.detachView(speaker)],
+      [window.page, () => window.page.load(START)],
+      [speaker.page, () => speaker.page.destroy()],
+    ];
+    for (const [page, end] of ends) {
+      window.attachView(speaker);
+      const unanswered = asks(page);
+      await waitFor(async () => expect(await said()).toHaveLength(1));
+      await end();
+      expect(await unanswered).not.toBe(true);
+      await waitFor(async () => expect(await said()).toEqual([]));
+    }
+  });
+
   test('can work unseen', async () => {
     const hidden = await host.createHiddenPage({});
     await hidden.load(START);
@@ -326,4 +358,14 @@ test('while the application quits, after its last window, cookies can still be r
   expect(closed).toHaveBeenCalledOnce();
   await session.flush();
   expect(await session.cookies(site.origin)).toEqual(before);
+});
+
+test('the window opens also when its menu was used to uninstall its frame', async () => {
+  await open();
+  const manifestId = await shellManifestId(join(home.userDataDir, 'browser'));
+  await window.page.frame.window.target.send('PWA.uninstall', { manifestId }).catch(() => undefined);
+  await waitFor(() => expect(window.destroyed).toBe(true));
+  await host.close();
+  await open();
+  expect(await window.page.runScript('typeof tell')).toBe('function');
 });

@@ -1,13 +1,16 @@
+import { APP_ORIGIN } from '../../../shared/address.ts';
+
 /**
  * The shell page: an isolated web app that shows nothing of its own. Every page of the application, embedded
  * views included, is a controlled frame in it, which gives each its own process and cookie store.
  */
 
+const NAME = 'Moxtrel Bridge';
 const BACKGROUND = '#111111';
 
 export const shellManifest = JSON.stringify({
-  name: 'Moxtrel Bridge',
-  short_name: 'Moxtrel Bridge',
+  name: NAME,
+  short_name: NAME,
   version: '1.0.0',
   id: '/',
   scope: '/',
@@ -27,7 +30,7 @@ export const shellManifest = JSON.stringify({
 
 export const shellDocument = `<!doctype html>
 <meta charset="utf-8">
-<title>Moxtrel Bridge</title>
+<title>${NAME}</title>
 <style>
   html, body { margin: 0; height: 100%; overflow: hidden; background: ${BACKGROUND}; }
   controlledframe { position: absolute; border: 0; inset: 0; width: 100%; height: 100%; }
@@ -36,6 +39,7 @@ export const shellDocument = `<!doctype html>
   dialog { max-width: 28em; border: 1px solid #3a3a3a; border-radius: 8px; padding: 20px; background: #1c1c1c;
     color: #f2f2f2; font: 14px/1.5 system-ui, sans-serif; white-space: pre-wrap; overflow-wrap: anywhere; }
   dialog::backdrop { background: rgb(0 0 0 / 50%); }
+  dialog h1 { margin: 0 0 8px; color: #a0a0a0; font: inherit; font-size: 12px; }
   dialog p { margin: 0 0 20px; }
   dialog form { display: flex; flex-direction: row-reverse; gap: 8px; }
   dialog button { min-width: 80px; padding: 6px 14px; border: 0; border-radius: 6px; background: #333; color: inherit;
@@ -48,6 +52,10 @@ export const shellDocument = `<!doctype html>
 /** What the host calls in the shell page, and what the shell page tells it through `toHost`. */
 export const shellScript = `'use strict';
 const frames = new Map();
+/** What a frame's page is asking. */
+const dialogs = new Map();
+/** Its page can't be answered any more. */
+const GONE = 'gone';
 /** The frame that fills the window; it has the keys whenever no view has them. */
 let mainFrame = null;
 // Not to read the clipboard: the browser would ask the user, and nobody could.
@@ -72,8 +80,14 @@ const shell = {
     });
     frame.addEventListener('dialog', (event) => {
       event.preventDefault();
-      showDialog(event.messageType, event.messageText, event.dialog);
+      // Nobody would know why the window stands still.
+      if (frame.classList.contains('hidden')) event.dialog.cancel();
+      else showDialog(frame, event);
     });
+    // What a page has asked ends with it. Unanswered it would hold up the next page.
+    frame.addEventListener('loadstart', ({ isTopLevel }) => isTopLevel && dialogs.get(frame)?.close());
+    frame.addEventListener('loadcommit', ({ isTopLevel }) => isTopLevel && dialogs.get(frame)?.close(GONE));
+    frame.addEventListener('exit', () => dialogs.get(frame)?.close(GONE));
     frames.set(id, frame);
     document.body.append(frame);
   },
@@ -90,13 +104,16 @@ const shell = {
     const frame = frames.get(id);
     if (visible) mainFrame ??= frame;
     frame.classList.toggle('hidden', !visible);
+    if (!visible) dialogs.get(frame)?.close();
     if (frame === mainFrame || (!visible && document.activeElement === frame)) mainFrame?.focus();
   },
   reload(id) {
     frames.get(id).reload();
   },
   remove(id) {
-    frames.get(id)?.remove();
+    const frame = frames.get(id);
+    dialogs.get(frame)?.close(GONE);
+    frame?.remove();
     frames.delete(id);
   },
   setTitle(title) {
@@ -118,23 +135,28 @@ const shell = {
   },
 };
 
-/** What a page says or asks with alert() or confirm(). The page stands still until it is answered. */
-function showDialog(type, text, answer) {
+/** What a page says or asks with alert() or confirm(), under its name. The page stands still until it is answered. */
+function showDialog(frame, { url, messageType, messageText, dialog: answer }) {
   const box = document.createElement('dialog');
+  const name = document.createElement('h1');
   const message = document.createElement('p');
   const buttons = document.createElement('form');
   const [ok, cancel] = { ko: ['확인', '취소'], ja: ['OK', 'キャンセル'] }[navigator.language.slice(0, 2)] ?? ['OK', 'Cancel'];
   const button = (label, value) => Object.assign(document.createElement('button'), { textContent: label, value });
-  message.textContent = text;
+  const { origin, host, protocol } = new URL(url);
+  name.textContent = origin === '${APP_ORIGIN}' ? '${NAME}' : host || protocol;
+  message.textContent = messageText;
   buttons.method = 'dialog';
   buttons.append(button(ok, 'ok'));
-  if (type !== 'alert') buttons.append(button(cancel, ''));
-  box.append(message, buttons);
+  if (messageType !== 'alert') buttons.append(button(cancel, ''));
+  box.append(name, message, buttons);
   box.addEventListener('close', () => {
+    dialogs.delete(frame);
     box.remove();
     if (box.returnValue === 'ok') answer.ok('');
-    else answer.cancel();
+    else if (box.returnValue !== GONE) answer.cancel();
   });
+  dialogs.set(frame, box);
   document.body.append(box);
   box.showModal();
 }
