@@ -55,7 +55,8 @@ it('nests dropped parts by keyboard, through a change of language and a reload, 
   const bar = makePdf(inUserData('bar.pdf'), { size: [120, 40], content: '0 0 1 rg 10 10 100 20 re f' });
   await application.drop([square, bar], '#nestThumbsList');
   await shows('#nestThumbsCount', 'Waiting: 2');
-  await becomes('nestDropProgress', false);
+  const isPreparing = `Boolean(document.querySelector('.thumb-item.processing'))`;
+  await vi.waitFor(async () => expect(await run(isPreparing)).toBe(false), soon);
 
   await run('keyringSelectAll.focus()');
   await tabTo('.thumb-item');

@@ -102,10 +102,19 @@ it('stays busy after a stop until the job has ended', async () => {
   expect(events.at(-1)).toEqual(['NestingComplete', expect.objectContaining({ jobId: 'next' })]);
 });
 
-it('says at the end that nothing fits', async () => {
+it('says at the end that nothing fits, or that parts have no outline yet', async () => {
+  const item = { ...part(1, 'large'), folderPath: join(runtime().userDataDir, 'large') };
   place.mockResolvedValue({ ...sheet, groupResults: [] });
-  await expect(start()).rejects.toThrow('No part was placed');
-  expect(events).toEqual([['NestingError', expect.objectContaining({ userMessage: t('nesting.nothingPlaced') })]]);
+  await expect(start({ groupedItems: { A: [item] } })).rejects.toThrow('No part was placed');
+  mkdirSync(dirname(flattenedSvgPath(item)), { recursive: true });
+  writeFileSync(flattenedSvgPath(item), '<svg/>');
+  await expect(start({ groupedItems: { A: [item] } })).rejects.toThrow('No part was placed');
+  expect(events).toEqual(
+    ['nesting.notPrepared', 'nesting.nothingPlaced'].map((key) => [
+      'NestingError',
+      expect.objectContaining({ userMessage: t(key) }),
+    ]),
+  );
 });
 
 it('says nothing about a job without groups', async () => {

@@ -18,7 +18,7 @@ import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 import { withoutAcceptedCopies } from './acceptedSheets.ts';
 import { FailureToTell } from './FailureToTell.ts';
 import { finishJob } from './finishJob.ts';
-import { sortGroupsByPartHeight } from './groupOrder.ts';
+import { isAnyBeingPrepared, sortGroupsByPartHeight } from './groupOrder.ts';
 import { isSticker, nestConfigOf } from './jobSettings.ts';
 import { placeInThread, tryRotationsInThread } from './jobThread.ts';
 import type { JobOrder } from './NestingJob.ts';
@@ -170,6 +170,7 @@ export class NestingService
     if (output) await withRunFolder(output.folder, () => rm(output.folder, { recursive: true, force: true }));
 
     const job: JobOrder = { jobId, groupedItems, groupKeys, productType, config: jobConfig, nestOptions, output };
+    const mayFitLater = await isAnyBeingPrepared(groupedItems);
     const sheet = await this.#place(
       job,
       {
@@ -185,7 +186,7 @@ export class NestingService
     );
     signal.throwIfAborted();
     if (sheet.groupResults.every(({ placement }) => placement.polygons.length === 0)) {
-      throw new FailureToTell('No part was placed', t('nesting.nothingPlaced'));
+      throw new FailureToTell('No part was placed', t(mayFitLater ? 'nesting.notPrepared' : 'nesting.nothingPlaced'));
     }
     const result = await finishJob(
       { ...job, startedAt, workFolder, spotColorOption },

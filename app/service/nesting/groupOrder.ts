@@ -2,11 +2,20 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
+import { fileExists } from '../base/files.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 
 /** The outline that part preparation made of the part's cut line. */
 export function flattenedSvgPath({ folderPath, uuid }: Pick<NestItem, 'folderPath' | 'uuid'>): string {
   return join(folderPath, 'derived', 'svg', `${uuid}_flattened.svg`);
+}
+
+/** Some part has no outline yet: it may have come in a moment ago. */
+export async function isAnyBeingPrepared(groupedItems: GroupedItems): Promise<boolean> {
+  const haveOutlines = Object.values(groupedItems).flatMap((items) =>
+    items.map((item) => fileExists(flattenedSvgPath(item))),
+  );
+  return (await Promise.all(haveOutlines)).includes(false);
 }
 
 /** Groups with the highest parts first; the groups of single parts, which fill what is left, at the end. */

@@ -25,13 +25,17 @@ export class DropProgress {
     this.#spinner.progress();
   }
 
-  /** Outlines and thumbnails may be reported complete by one list or by two. */
-  listReceived({ svgConvertComplete, thumbsComplete }: QueuedList): void {
+  /**
+   * Outlines and thumbnails may be reported complete by one list or by two. Such a report can also mean the files that
+   * came before these: then a part in the list still waits.
+   */
+  listReceived({ queuedFolders, svgConvertComplete, thumbsComplete }: QueuedList): void {
     if (!this.#spinner.isShown) return;
     this.step();
     this.#haveOutlines ||= svgConvertComplete === true;
     this.#haveThumbnails ||= thumbsComplete === true;
-    if (this.#haveOutlines && this.#haveThumbnails) this.stop();
+    const isAnyWaiting = (queuedFolders ?? []).some(({ ready, verify_status }) => !ready && verify_status !== 'fail');
+    if (this.#haveOutlines && this.#haveThumbnails && !isAnyWaiting) this.stop();
   }
 
   stop(): void {
