@@ -22,6 +22,12 @@ export {
   type SheetRequest,
 } from './sheet.ts';
 
+// Sheets that are searched for as long as there is time.
+
+export type { PackedCopy, PackingPart, PackingRequest } from './packing/records.ts';
+export { SharedSheet } from './packing/SharedSheet.ts';
+export { SheetSearch } from './packing/SheetSearch.ts';
+
 // Rows of copies.
 
 export {

@@ -60,7 +60,9 @@ export function grownOutline({ pieces }: Outline, distance: number): Outline {
     outer.ring,
     ...holes.flatMap((hole) => hole.pieces.map((piece) => reversed(piece.outer.ring))),
   ]);
-  return outlineFrom(grownRings(rings, distance, 'round'));
+  // A bay just twice as wide as the distance closes to a line that leads nowhere.
+  const grown = grownRings(rings, distance, 'round').map((ring) => tidied(ring, REPEATED));
+  return outlineFrom(grown.filter(({ length }) => length > 0));
 }
 
 /** A line that the outline runs out along and back again is cut like the rest: it becomes a hair's breadth wide. */

@@ -24,16 +24,19 @@ export function turnsWithRoom(outline: Polygon, sheet: BinPolygon, turns: number
   return turns.filter((turn) => calculateIFP({ A: sheet, B: rotatePolygon(outline, turn) }).length > 0);
 }
 
+/** The turns that some placer may give a part: copies can come into rows, and single parts can't. */
+export function allowedTurns(job: PlacementJob, { quantity }: Pick<NestItem, 'quantity'>): number[] {
+  const singles = rotationAngles(job.getNFPRotations(), job.logger);
+  return quantity > 1 ? [...new Set([...singles, ...job.getGroupPlacementRotations()])] : singles;
+}
+
 /** The parts that not even the empty sheet has room for, however they may be turned. */
 export async function findTooLarge(job: PlacementJob, items: readonly NestItem[]): Promise<NestItem[]> {
   const sheet = job.getDefaultBin();
-  const singles = rotationAngles(job.getNFPRotations(), job.logger);
-  const copies = [...singles, ...job.getGroupPlacementRotations()];
   const tooLarge: NestItem[] = [];
   for (const item of items) {
     try {
-      const turns = item.quantity > 1 ? copies : singles;
-      if (turnsWithRoom(await readOutline(job, item), sheet, turns).length === 0) tooLarge.push(item);
+      if (turnsWithRoom(await readOutline(job, item), sheet, allowedTurns(job, item)).length === 0) tooLarge.push(item);
     } catch (error) {
       job.logger.warn(`The size of part ${item.uuid} is not known: ${messageOf(error)}`);
     }

@@ -1,12 +1,10 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import { type BinPolygon, type Polygon, polygonArea, withChildren } from '../../shared/geometry/polygon.ts';
 import type { NestingProgress } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
-import { replaceFile } from '../base/files.ts';
 import { extractRemnantFromAllPlacements, extractRemnantStraightLine, remnantGap } from '../remnant/remnantBin.ts';
 import { drawPlacement } from '../svg/placementSvg.ts';
+import { groupResult } from './groupResult.ts';
 import type { NestingJob } from './NestingJob.ts';
 import { outlinesOf } from './placedParts.ts';
 import type { GroupPlacement, GroupPlacers, GroupResult, PolygonInstance } from './records.ts';
@@ -84,7 +82,7 @@ export class GroupLoop {
       return;
     }
 
-    await this.#keepResult(index, groupKey, placement, bin);
+    this.#addResult(await groupResult(job, index, placement, bin));
     const placed = placement.polygons.length;
     if (placed > 0 && placed < copies && !job.skipRemainingGroups) {
       job.logger.warn(`Group ${index + 1}: ${placed} of ${copies} copies placed`);
@@ -203,20 +201,6 @@ export class GroupLoop {
       }
     }
     return { placement, loaded: [...polygons, ...excluded] };
-  }
-
-  async #keepResult(index: number, groupKey: string, placement: GroupPlacement, bin: BinPolygon): Promise<void> {
-    const { job } = this;
-    const { output } = job.order;
-    placement.groupIndex = index;
-    const resultSvg = drawPlacement(placement, job.config, bin);
-    if (output) {
-      await mkdir(output.folder, { recursive: true });
-      await replaceFile(join(output.folder, `${output.uuid}_group_${index + 1}.svg`), resultSvg);
-    } else {
-      job.logger.warn('Missing outputDir/outputUuid, skipping group SVG save');
-    }
-    this.#addResult({ groupIndex: index, groupKey, resultSvg, placement });
   }
 
   #addResult(result: GroupResult): void {

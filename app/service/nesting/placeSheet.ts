@@ -5,8 +5,10 @@ import type { LeftOverPart } from '../../shared/nest/nestingResult.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { extractPolygon } from '../svg/flattenedSvg.ts';
 import { generateCombinedSvg, nestingYield, removeOverlaps } from './finishedSheet.ts';
+import { makeFuller } from './fullerSheet.ts';
 import { GroupLoop, type JobListener } from './groupLoop.ts';
 import { type JobOrder, NestingJob } from './NestingJob.ts';
+import { packInThreads } from './packInThreads.ts';
 import type { GroupPlacers, GroupResult, PlacementJob } from './records.ts';
 import { simulateRotationEfficiency } from './rotationTrial.ts';
 import { remainingItemsAfterGapFill as remainingItems } from './UnplacedParts.ts';
@@ -34,6 +36,7 @@ export async function placeSheet(
   await new GroupLoop(job, placers, listener).run();
   await placers.finalCrossGroupGridScan();
   removeOverlaps(job.groupResults, job.logger);
+  await makeFuller(job, packInThreads);
 
   const placed = job.groupResults.flatMap(({ placement }) => placement.polygons);
   return {

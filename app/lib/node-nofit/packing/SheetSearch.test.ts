@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { distance, liesInside, overlap, randomFrom, rectangle, shapes, turned } from '../testGeometry.ts';
+import type { Point, Polygon } from '../types.ts';
+import type { PackedCopy, PackingRequest } from './records.ts';
+import { SharedSheet } from './SharedSheet.ts';
+import { SheetSearch } from './SheetSearch.ts';
+
+const gap = 0.5;
+const random = randomFrom(4);
+const parts = ['jagged', 'comb', 'bay', 'small', 'jagged', 'comb'].map((name, index) => {
+  return { outline: shapes[name]!(random), quantity: 4, turns: index < 3 ? [0, 90, 180, 270] : [0, 30] };
+});
+const notch = [
+  { x: 4, y: 4 },
+  { x: 70, y: 4 },
+  { x: 70, y: 10 },
+  { x: 76, y: 10 },
+  { x: 76, y: 60 },
+  { x: 4, y: 60 },
+];
+const bin: Polygon = Object.assign(notch, { children: [rectangle(30, 30, 5, 8)] });
+
+function outlineOf({ part, turn, x, y }: PackedCopy): Point[] {
+  return turned(parts[part]!.outline, turn).map((point) => ({ x: point.x + x, y: point.y + y }));
+}
+
+/** The same in every run: the search ends after so many looks at the clock. */
+function search(request: PackingRequest, looks: number) {
+  const best = new SharedSheet(100);
+  let left = looks;
+  new SheetSearch(request, best, 3, () => best.hasEnded || left-- <= 0).run();
+  return best;
+}
+
+test('copies that are left over come onto the sheet, with the gap, inside the bin and off its children', () => {
+  const first = search({ parts, bin, gap, placed: [] }, 60);
+  const best = search({ parts, bin, gap, placed: first.read() }, 200);
+  const copies = best.read();
+  expect(copies.length).toBeGreaterThan(17);
+  expect(best.area).toBeGreaterThan(first.area);
+  const outlines = copies.map(outlineOf);
+  outlines.forEach((outline, index) => {
+    expect(liesInside(outline, bin)).toBe(true);
+    expect(overlap(outline, bin.children![0]!)).toBe(false);
+    for (const other of outlines.slice(0, index)) expect(distance(outline, other, 1)).toBeGreaterThan(gap - 1e-9);
+  });
+  for (const [index, { quantity, turns }] of parts.entries()) {
+    const own = copies.filter(({ part }) => part === index);
+    expect(own.length).toBeLessThanOrEqual(quantity);
+    expect(turns).toEqual(expect.arrayContaining(own.map(({ turn }) => turn)));
+  }
+  expect(search({ parts, bin, gap, placed: first.read() }, 200).read()).toEqual(copies);
+});
+
+test.each([
+  ['everything is placed', 1, 30],
+  ['no other copy has room', 3, 60],
+])('the search ends by itself when %s', (_, quantity, size) => {
+  const large = { outline: rectangle(0, 0, size, 40), quantity, turns: [0] };
+  const placed = [{ part: 0, turn: 0, x: 5, y: 11 }];
+  const best = search({ parts: [large], bin: rectangle(4, 4, 72, 56), gap, placed }, 1000);
+  expect([best.hasEnded, best.read()]).toEqual([true, placed]);
+});

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { ringOf } from '../polygons.ts';
+import { distance, randomFrom, shapes, standing } from '../testGeometry.ts';
+import { FREE } from './RegionDepth.ts';
+import { TurnedShapes } from './TurnedShapes.ts';
+
+const gap = 0.6;
+const turns = [0, 90, 180, 270, 45];
+
+test('two shapes overlap when they are closer than the gap, and as deep as the way out is long', () => {
+  const random = randomFrom(11);
+  const outlines = Array.from({ length: 12 }, (_, index) => Object.values(shapes)[index % 4]!(random));
+  const turned = new TurnedShapes(
+    outlines.map((outline) => ({ ring: ringOf(outline), turns, allowed: turns.length, gap })),
+  );
+  const any = () => Math.floor(random() * turned.count);
+  const at = (shape: number, x: number, y: number) =>
+    standing(outlines[turned.kindOf[shape]!]!, x, y, turned.turnOf[shape]);
+  for (let round = 0; round < 1500; round++) {
+    const one = any();
+    const other = any();
+    let x = (random() * 2 - 1) * turned.width[one]!;
+    let y = (random() * 2 - 1) * turned.height[one]!;
+    const place = `${one} at ${x}, ${y} from ${other}`;
+    // Out of each other by the shortest way, which leads to where they just keep the gap.
+    for (let step = 0; step < 50; step++) {
+      const pair = turned.pair(Math.min(one, other), Math.max(one, other));
+      const side = one <= other ? 1 : -1;
+      if (pair.wayOut(side * x, side * y) <= FREE) break;
+      x += side * pair.outX;
+      y += side * pair.outY;
+    }
+    expect(turned.depth(one, x, y, other, 0, 0), place).toBeLessThanOrEqual(FREE);
+    expect(distance(at(one, x, y), at(other, 0, 0), 1), place).toBeGreaterThan(gap - 1e-6);
+  }
+});

@@ -1,0 +1,11 @@
+import { workerData } from 'node:worker_threads';
+import { type PackingRequest, SharedSheet, SheetSearch } from '../../lib/node-nofit/index.ts';
+
+export interface SearchOrder {
+  request: PackingRequest;
+  best: SharedArrayBuffer;
+  seed: number;
+}
+
+const { request, best, seed } = workerData as SearchOrder;
+new SheetSearch(request, new SharedSheet(best), seed).run();

@@ -1,0 +1,50 @@
+import { cpus } from 'node:os';
+import { setTimeout as pause } from 'node:timers/promises';
+import { Worker } from 'node:worker_threads';
+import { type PackedCopy, type PackingRequest, SharedSheet } from '../../lib/node-nofit/index.ts';
+import { workerScript } from '../base/runtime.ts';
+import type { SearchOrder } from './Packing.worker.ts';
+
+const LONGEST_SEARCH_MS = 9500;
+const MOST_THREADS = 8;
+/** Over so long it is measured how busy the machine is. */
+const SAMPLE_MS = 100;
+
+/** Searches for a fuller sheet, in as many threads as the machine has idle cores; they share the fullest one so far. */
+export async function packInThreads(request: PackingRequest, longest = LONGEST_SEARCH_MS): Promise<PackedCopy[]> {
+  const wanted = request.parts.reduce((sum, { quantity }) => sum + quantity, 0);
+  const best = new SharedSheet(wanted);
+  const timer = setTimeout(() => best.end(), longest);
+  try {
+    const threads = Math.max(1, Math.min(MOST_THREADS, await idleCores()));
+    await Promise.all(
+      Array.from({ length: threads }, (_, seed) => searchInThread({ request, best: best.memory, seed })),
+    );
+  } finally {
+    best.end();
+    clearTimeout(timer);
+  }
+  return best.read();
+}
+
+/** One of them always remains for the window and the application. */
+async function idleCores(): Promise<number> {
+  const before = cpus();
+  await pause(SAMPLE_MS);
+  const busy = cpus().map(({ times }, core) => {
+    const { idle, ...work } = times;
+    const sum = (values: Partial<typeof times>) => Object.values(values).reduce((total, value) => total + value, 0);
+    const earlier = before[core]?.times ?? times;
+    const worked = sum(work) - (sum(earlier) - earlier.idle);
+    return worked / Math.max(1, worked + idle - earlier.idle);
+  });
+  return Math.round(busy.length - busy.reduce((total, share) => total + share, 0)) - 1;
+}
+
+function searchInThread(order: SearchOrder): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const worker = new Worker(workerScript('Packing.worker'), { workerData: order, execArgv: [] });
+    worker.on('error', reject);
+    worker.on('exit', () => resolve());
+  });
+}
