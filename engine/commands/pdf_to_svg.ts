@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import type { CutLineSource } from '../../app/shared/engineCommands.ts';
 import { type CutLineFault, isPdfFault, type PdfFault } from '../../app/shared/partFaults.ts';
 import { jobsWithoutOutline, takesCutLineFromPdf } from '../hotfolder/queuedJobs.ts';
+import { withNewcomers } from '../hotfolder/withNewcomers.ts';
 import { JobThreads } from '../jobThreads.ts';
 import { type CutLineJob, makeCutLine } from '../outline/makeCutLine.ts';
 import { mupdfWasm } from '../pdf/mupdfWasm.ts';
@@ -12,8 +13,6 @@ const threads = new JobThreads<CutLineJob & { jobId: string }, CutLineSource | {
   { shared: { mupdfWasm }, worthAThread: 3 },
 );
 
-const BETWEEN_LOOKS = 1000;
-
 export const run: Command<'pdf_to_svg'> = async (payload, send) => {
   if ('input' in payload) {
     const answer = makeCutLine({ pdfPath: payload.input, outputPath: payload.output, search: payload });
@@ -22,7 +21,7 @@ export const run: Command<'pdf_to_svg'> = async (payload, send) => {
   }
   const fail = (jobId: string, error: CutLineFault | PdfFault) => send({ job_id: jobId, ok: false, error });
   const begun = new Set<string>();
-  const convertNewParts = async () => {
+  await withNewcomers(async () => {
     const jobs: (CutLineJob & { jobId: string })[] = [];
     for (const job of jobsWithoutOutline(payload.hotfolder_dir)) {
       if (begun.has(job.id) || !takesCutLineFromPdf(job)) continue;
@@ -36,15 +35,7 @@ export const run: Command<'pdf_to_svg'> = async (payload, send) => {
       } else if (typeof outcome.value === 'object') fail(jobId, outcome.value.fault);
       else send({ job_id: jobId, ok: true, cutline_source: outcome.value });
     });
-  };
-  const runs = [convertNewParts()];
-  // Parts that come in meanwhile need not wait for a slow one.
-  const newcomers = setInterval(() => runs.push(convertNewParts().catch(() => undefined)), BETWEEN_LOOKS);
-  try {
-    for (const run of runs) await run;
-  } finally {
-    clearInterval(newcomers);
-  }
+  });
   send({ job_id: 'complete', ok: true });
   return undefined;
 };

@@ -23,8 +23,9 @@ type Judge = (part: FoundPart) => (Mark & Pick<QueuedPartRow, 'ready' | 'thumb_e
 export async function keyringParts(bus: ServiceMediator): Promise<Required<ListRows>> {
   const rows = await queuedParts('hotfolder', bus, ({ job, has, thumbFailure }) => {
     if (!has.original) return null;
-    if (!has.thumb && thumbFailure === null) return { ready: false, thumb_exists: false, ...keyringMark(job, null) };
-    return { ready: has.svg && has.svg_flattened, ...keyringMark(job, thumbFailure) };
+    const isArriving = !has.thumb && thumbFailure === null;
+    const ready = has.svg && has.svg_flattened;
+    return { ready, ...keyringMark(job, thumbFailure), ...(isArriving && { thumb_exists: false }) };
   });
   const isArriving = ({ thumb_exists }: QueuedPartRow) => thumb_exists === false;
   return { queuedFolders: rows.filter((row) => !isArriving(row)), arriving: rows.filter(isArriving) };

@@ -18,7 +18,8 @@ export interface WaitingParts {
 }
 
 export interface RunContext extends Required<ServiceContext> {
-  flatten(workPath: string): Promise<unknown>;
+  /** Tells of each outline when it is made. */
+  flatten(workPath: string, onOutline: () => void): Promise<unknown>;
   /** Another run of the same parts follows. */
   isRerunPending(): boolean;
 }
@@ -78,7 +79,6 @@ export class CutLineRun {
     if (this.#outlines || this.#recorded.length === this.#outlined) return;
     this.#outlined = this.#recorded.length;
     this.#outlines = this.#flatten()
-      .then(() => this.#refreshList())
       .catch((error) => this.context.logger.warn(`[SvgService] Some outlines have to wait: ${messageOf(error)}`))
       .finally(() => {
         this.#outlines = null;
@@ -88,7 +88,7 @@ export class CutLineRun {
   /** An outline makes a part ready, so its mark must be on record before. */
   async #flatten(): Promise<void> {
     await Promise.all(this.#recorded);
-    await this.context.flatten(this.parts.workPath);
+    await this.context.flatten(this.parts.workPath, () => this.#refreshList());
   }
 
   async #payload(): Promise<EnginePayload<'pdf_to_svg'>> {

@@ -36,7 +36,7 @@ export class SvgService extends Service implements Responds<'PdfToSvg' | 'Simpli
     const run = new CutLineRun(parts, {
       serviceMediator: this.mediator,
       logger: this.logger,
-      flatten: (folder) => this.simplifyPath(folder),
+      flatten: (folder, onOutline) => this.simplifyPath(folder, onOutline),
       isRerunPending: () => Boolean(this.#active.get(parts.workPath)),
     });
     await run.run();
@@ -52,7 +52,7 @@ export class SvgService extends Service implements Responds<'PdfToSvg' | 'Simpli
   }
 
   /** Makes the outline of every part that has a cut line. A part for which that fails is not ready, and no more. */
-  simplifyPath(workPath = this.#currentWorkPath): Promise<0> {
+  simplifyPath(workPath = this.#currentWorkPath, onOutline?: () => void): Promise<0> {
     const { lineEpsilon, polygonOffset, polygonOffsetK, polygonOffsetAdaptive } = config.nestOptions;
     const payload = {
       type: 'simplify_path' as const,
@@ -63,7 +63,7 @@ export class SvgService extends Service implements Responds<'PdfToSvg' | 'Simpli
       offset_k: polygonOffsetK || 0,
       offset_adaptive: polygonOffsetAdaptive === true,
     };
-    return withSecondTry(() => spawnPython({ payload, label: 'SimplifyPath' }).promise);
+    return withSecondTry(() => spawnPython({ payload, label: 'SimplifyPath', onMessage: onOutline }).promise);
   }
 
   /** The older way to make the outlines, with fixed tolerances. */

@@ -15,7 +15,7 @@ export function partRow(part: QueuedPartRow, entry: PartQueueEntry): Markup {
   return html`
     <div class="thumb-item ${state}" data-uuid="${job_id}" draggable="true" tabindex="-1" role="group" aria-label="${file_name}">
       <input type="checkbox" tabindex="-1" aria-label="${file_name}">
-      <div class="thumb-pic"><img src="${thumbnail}" alt="" loading="lazy" draggable="false"></div>
+      <div class="thumb-pic">${part.thumb_exists !== false && html`<img src="${thumbnail}" alt="" loading="lazy" draggable="false">`}</div>
       <div class="thumb-name">
         ${entry.failed && reasonLine(part)}
         <span class="cut" title="${file_name}">${file_name}</span>
