@@ -15,7 +15,7 @@ const resources = { Font: { Own: whole, Helv: font('Helvetica'), Batang: batang 
 
 test.each([
   ['text in three fonts', 'BT /Own 9 Tf (a) Tj /Helv 9 Tf (a) Tj /Batang 9 Tf [(a)] TJ ET', ['Helvetica', 'Batang']],
-  ['a font that is only named', 'BT /Helv 9 Tf /Own 9 Tf (a) Tj ET', []],
+  ['a font that is only named', 'BT /Helv 9 Tf () Tj /Own 9 Tf (a) Tj ET', []],
   ['words under a scanned page', 'q 3 Tr BT /Helv 9 Tf (a) Tj ET Q', []],
   ['text in a form', '/Form Do', ['Courier']],
 ])('finds the fonts that a file does not hold: %s', (_, content, names) => {

@@ -1,9 +1,9 @@
-import { readOperations } from './contentStream.ts';
+import { type Operation, readOperations } from './contentStream.ts';
 import type * as mupdf from './mupdf.ts';
 import { entriesOf, isForm } from './objects.ts';
 import { readContent } from './pageContent.ts';
 
-/** Text in this mode, or in it with a clip added, leaves no ink: the words under a scanned page, for example. */
+/** Text in this mode leaves no ink: the words under a scanned page, for example. */
 const INVISIBLE = 3;
 
 /** Names of the fonts that a page writes with and its file does not hold. A press takes others in their place. */
@@ -15,17 +15,18 @@ export function missingFonts(page: mupdf.PDFPage): string[] {
   const seen = new Set<string>();
 
   const read = (content: Uint8Array, resources: mupdf.PDFObject, startMode: number) => {
-    let font: mupdf.PDFObject | undefined;
+    let missing: string | undefined;
     let mode = startMode;
-    const saved: [typeof font, number][] = [];
-    for (const { operator, operands } of readOperations(content)) {
-      const named = (kind: string) => resources.get(kind, String(operands[0]).slice(1));
-      if (operator === 'Tf') font = named('Font');
-      else if (operator === 'Tr') mode = Number(operands[0]);
-      else if (operator === 'q') saved.push([font, mode]);
-      else if (operator === 'Q') [font, mode] = saved.pop() ?? [font, mode];
+    const saved: [typeof missing, number][] = [];
+    for (const operation of readOperations(content)) {
+      const { operator } = operation;
+      const named = (kind: string) => resources.get(kind, String(operation.operands[0]).slice(1));
+      if (operator === 'Tf') missing = nameIfMissing(named('Font'));
+      else if (operator === 'Tr') mode = operation.numbers[0] ?? 0;
+      else if (operator === 'q') saved.push([missing, mode]);
+      else if (operator === 'Q') [missing, mode] = saved.pop() ?? [missing, mode];
       else if (operator === 'Do') readForm(named('XObject'), resources, mode);
-      else if (SHOWS_TEXT.has(operator) && mode !== INVISIBLE && font && isMissing(font)) names.add(nameOf(font));
+      else if (missing && SHOWS_TEXT.has(operator) && mode !== INVISIBLE && hasLetters(operation)) names.add(missing);
     }
   };
   const readForm = (form: mupdf.PDFObject, outerResources: mupdf.PDFObject, mode: number) => {
@@ -39,6 +40,9 @@ export function missingFonts(page: mupdf.PDFPage): string[] {
   read(readContent(object.get('Contents')), resources, 0);
   return [...names];
 }
+
+const hasLetters = ({ operands }: Operation) =>
+  operands.flat().some((value) => value instanceof Uint8Array && value.length > 0);
 
 const FONT_FILES = ['FontFile', 'FontFile2', 'FontFile3'];
 const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"']);
@@ -61,7 +65,8 @@ function isMissing(font: mupdf.PDFObject): boolean {
 }
 
 /** Without the letters that mark a font of which only some characters are there. */
-function nameOf(font: mupdf.PDFObject): string {
+function nameIfMissing(font: mupdf.PDFObject): string | undefined {
+  if (!isMissing(font)) return undefined;
   const name = font.get('BaseFont');
   return name.isName() ? name.asName().replace(/^[A-Z]{6}\+/, '') : '?';
 }
