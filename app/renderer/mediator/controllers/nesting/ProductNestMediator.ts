@@ -58,7 +58,7 @@ export class ProductNestMediator extends ScreenMediator {
     this.#heardJob = result.jobId;
     if (await loadSkipConfirm()) {
       this.#confirm(result);
-      if (result.leftOver.length > 0) showToast(leftOverTexts(result).join('\n'), 'error');
+      if (result.leftOver.length > 0) showToast(leftOverTexts(result).join(' '), 'error');
     } else {
       this.#spinner.say('네스팅된 PDF를 로드하고 있습니다.', 'green');
       this.#completion.open(result);
