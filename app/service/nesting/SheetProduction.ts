@@ -72,7 +72,8 @@ export class SheetProduction extends Service {
     if (name) await rm(part, { force: true });
     else name = await copyBeside(made, outputDir, await nextSheetNames(outputDir), part);
     const path = join(outputDir, name);
-    await writeToDisk(path);
+    // The sheet is out: not every drive can do this, and a program that watches the folder may have taken the file.
+    await writeToDisk(path).catch(() => {});
     return path;
   }
 
