@@ -1,4 +1,4 @@
-// Brings a fresh clone to the point where it can be built and run: dependencies and a browser.
+// Brings a fresh clone to the point where it can be built and run: dependencies, a browser, file dialogs.
 // Plain JavaScript without dependencies, since nothing is installed yet when it first runs.
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
@@ -12,7 +12,7 @@ const STAMP = join(root, 'node_modules', '.installed');
 export async function setUp() {
   requireNode();
   installDependencies();
-  await installBrowser();
+  await installPrograms();
 }
 
 function requireNode() {
@@ -45,26 +45,33 @@ function nodeHeaders() {
   return existsSync(join(prefix, 'include', 'node', 'node.h')) ? { npm_config_nodedir: prefix } : {};
 }
 
-async function installBrowser() {
+async function installPrograms() {
   const { importTypeScript } = await import('./importTypeScript.js');
   const { findBrowser } = await importTypeScript('app/host/chromium/browser/findBrowser.ts');
-  const isThere = () => {
+  const { lacksDialogProgram } = await importTypeScript('app/host/desktop/dialogs.ts');
+  const hasBrowser = () => {
     try {
       return Boolean(findBrowser());
     } catch {
       return false; // Its message speaks of the running application; the one below says what to install.
     }
   };
-  if (isThere()) return;
-  if (process.platform === 'linux' && existsSync('/usr/bin/apt-get') && canBecomeRoot()) {
-    console.log('Installing Chromium …');
-    const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
-    const apt = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get'];
-    run([...apt, 'update', '-qq']);
-    run([...apt, 'install', '-y', '-qq', '--no-install-recommends', 'chromium']);
-    if (isThere()) return;
+  if (!hasBrowser()) installPackage('chromium');
+  if (!hasBrowser()) {
+    fail('Moxtrel Bridge shows its window with Chromium or Chrome: please install one of them, then start again.');
   }
-  fail('Moxtrel Bridge shows its window with Chromium or Chrome: please install one of them, then start again.');
+  if (lacksDialogProgram()) installPackage('zenity');
+  if (lacksDialogProgram()) console.log('To choose files and folders in the window, please install zenity or kdialog.');
+}
+
+/** On Debian and Ubuntu. Whether it worked is for the caller to see. @param {string} name */
+function installPackage(name) {
+  if (process.platform !== 'linux' || !existsSync('/usr/bin/apt-get') || !canBecomeRoot()) return;
+  console.log(`Installing ${name} …`);
+  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
+  const apt = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get'];
+  run([...apt, 'update', '-qq']);
+  run([...apt, 'install', '-y', '-qq', '--no-install-recommends', name]);
 }
 
 function canBecomeRoot() {
@@ -76,7 +83,7 @@ function run([program = '', ...args]) {
   try {
     execFileSync(program, args, { stdio: ['ignore', 'ignore', 'inherit'] });
   } catch {
-    // What counts is whether the browser is there afterwards; the program has printed its own reason.
+    // What counts is whether the package is there afterwards; the program has printed its own reason.
   }
 }
 

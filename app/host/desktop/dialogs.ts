@@ -19,6 +19,8 @@ export type AskForPaths = (programs: Programs, request: DialogRequest) => Promis
 
 const plain: DialogRequest = { kind: 'open', title: '', filters: [], multiple: false, proposal: '' };
 
+const NO_PROGRAM = 'install zenity or kdialog';
+
 /** The system's own dialogs for files and folders. */
 export function createDialogs(programs: Programs, facilities: Facilities): Dialogs {
   const ask = async (request: Partial<DialogRequest>): Promise<string[]> => {
@@ -41,5 +43,10 @@ function dialogOfThisSystem(): AskForPaths | string {
   if (!process.env['DISPLAY'] && !process.env['WAYLAND_DISPLAY']) return 'there is no display';
   if (isInstalled('zenity')) return askZenity;
   if (isInstalled('kdialog')) return askKdialog;
-  return 'install zenity or kdialog';
+  return NO_PROGRAM;
+}
+
+/** The window can be seen, but nothing on this computer shows a dialog for files. */
+export function lacksDialogProgram(): boolean {
+  return dialogOfThisSystem() === NO_PROGRAM;
 }

@@ -1,3 +1,5 @@
+import { messageOf } from '../../shared/errors.ts';
+import { t } from '../i18nRenderer.ts';
 import { Dialog } from './Dialog.ts';
 import { html } from './markup.ts';
 
@@ -24,4 +26,9 @@ export function showMessage({ id, title, text, button, layer = '--z-dialog' }: M
     onClose: () => dialog.remove(),
   });
   dialog.open();
+}
+
+/** Says why nothing came of what the user has asked for under that name, above whatever window is open. */
+export function showFailure(title: string, error: unknown): void {
+  showMessage({ id: 'failureMessage', title, text: messageOf(error), button: t('settings.confirm') });
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { FacilityUnavailable } from '../../host/index.ts';
 import { runtime } from '../../service/base/runtime.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import { fileAnswers, suggestedName } from './files.ts';
@@ -87,6 +88,19 @@ it('saves a copy where the user says, and nothing when the dialog is cancelled',
   });
   await expect(ask('fs:downloadFile', join(folder, 'gone.pdf'))).rejects.toThrow('ENOENT');
   expect(readFileSync(host.dialogs.savePath, 'utf8')).toBe('new');
+});
+
+it('says in the user’s language what to do when no dialog can be shown', async () => {
+  const lacking = new FacilityUnavailable('A dialog', 'install one');
+  for (const [dialog, channel] of [
+    ['openFolder', 'fs:openDialog'],
+    ['openFiles', 'fs:openPdfDialog'],
+    ['saveFile', 'fs:downloadFile'],
+  ] as const) {
+    vi.spyOn(host.dialogs, dialog).mockRejectedValueOnce(lacking).mockRejectedValueOnce(new Error('code 255'));
+    await expect(ask(channel, '/a.pdf')).rejects.toThrow('zenity 또는 kdialog를 설치');
+    await expect(ask(channel, '/a.pdf')).rejects.toThrow('code 255');
+  }
 });
 
 it('answers nobody but the main window’s own page', async () => {

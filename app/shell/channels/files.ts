@@ -1,5 +1,6 @@
 import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
+import { FacilityUnavailable } from '../../host/index.ts';
 import { copyOver } from '../../service/base/deliverFile.ts';
 import { fileExists, replaceFile } from '../../service/base/files.ts';
 import type { FileChannels } from '../../shared/channels/files.ts';
@@ -11,6 +12,14 @@ import type { ShellContext } from '../context.ts';
 
 /** The window's access to files, folders and file dialogs. */
 export function fileAnswers({ host, runtime, translation }: ShellContext): Answers<FileChannels> {
+  /** The window shows the reason for a failure, so it tells the user what to do. */
+  const asked = async <T>(choice: Promise<T>): Promise<T> => {
+    try {
+      return await choice;
+    } catch (error) {
+      throw error instanceof FacilityUnavailable ? new Error(translation.t('main.dialog.missing')) : error;
+    }
+  };
   return {
     'fs:readDirectory': (folder) => explained('Failed to read directory', entriesOf(folder)),
     'fs:readDir': (folder) => explained('Failed to read directory', readdir(folder)),
@@ -51,9 +60,9 @@ export function fileAnswers({ host, runtime, translation }: ShellContext): Answe
 
     'fs:getHomeDirectory': () => host.desktop.homeDir,
     'fs:getUserDataPath': () => runtime.userDataDir,
-    'fs:openDialog': () => host.dialogs.openFolder({}),
+    'fs:openDialog': () => asked(host.dialogs.openFolder({})),
     'fs:openPdfDialog': () =>
-      host.dialogs.openFiles({ multiple: true, filters: [{ name: 'PDF', extensions: ['pdf'] }] }),
+      asked(host.dialogs.openFiles({ multiple: true, filters: [{ name: 'PDF', extensions: ['pdf'] }] })),
     // The system shows its own message when it can't open a file.
     'fs:openFile': async (path) => {
       await host.desktop.openPath(path);
@@ -61,14 +70,12 @@ export function fileAnswers({ host, runtime, translation }: ShellContext): Answe
     'fs:showInFolder': (path) => host.desktop.showInFolder(path),
 
     'fs:downloadFile': async (source, name, kind) => {
-      const savedPath = await host.dialogs.saveFile({
-        defaultPath: join(host.desktop.downloadsDir, suggestedName(name || basename(source), kind)),
-        filters: [
-          kind === 'pdf'
-            ? { name: translation.t('main.dialog.pdfFilter'), extensions: ['pdf'] }
-            : { name: translation.t('main.dialog.imageFilter'), extensions: ['png', 'jpg', 'jpeg', 'bmp', 'tiff'] },
-        ],
-      });
+      const defaultPath = join(host.desktop.downloadsDir, suggestedName(name || basename(source), kind));
+      const filter =
+        kind === 'pdf'
+          ? { name: translation.t('main.dialog.pdfFilter'), extensions: ['pdf'] }
+          : { name: translation.t('main.dialog.imageFilter'), extensions: ['png', 'jpg', 'jpeg', 'bmp', 'tiff'] };
+      const savedPath = await asked(host.dialogs.saveFile({ defaultPath, filters: [filter] }));
       if (!savedPath) return { ok: false };
       await copyOver(source, savedPath);
       return { ok: true, savedPath };

@@ -3,6 +3,7 @@ import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { build, html, type Markup } from '../../../widgets/markup.ts';
+import { showFailure } from '../../../widgets/message.ts';
 import { showWorkspaceTab } from '../../../widgets/workspaceTabs.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 
@@ -74,7 +75,7 @@ function showPreview(file: ShownFile, facts: Markup, stage: Markup): HTMLElement
   head.querySelector('button')!.addEventListener('click', () => {
     window.qk
       .invoke('fs:downloadFile', file.path, file.name, file.kind)
-      .catch((error: unknown) => console.error('[MainCanvasMediator] The file was not saved:', error));
+      .catch((error: unknown) => showFailure(t('canvas.download'), error));
   });
   area.replaceChildren(head, build(stage));
   return area;

@@ -2,6 +2,7 @@ import type { HotFolderProduct } from '../../../../shared/channels/index.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { element } from '../../../widgets/element.ts';
 import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
+import { showFailure } from '../../../widgets/message.ts';
 import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { type PartListEvents, PartListView } from './PartListView.ts';
 
@@ -47,8 +48,7 @@ async function importFiles(page: PartListPage): Promise<void> {
     const paths = await window.qk.invoke('fs:openPdfDialog');
     if (paths.length > 0) await takeIn(paths, page);
   } catch (error) {
-    console.error('[Part list] No files could be chosen:', error);
-    page.tell(t('thumb.fileCopyError'), 'error');
+    showFailure(t('thumb.import'), error);
   }
 }
 

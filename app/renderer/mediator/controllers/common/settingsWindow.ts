@@ -9,15 +9,3 @@ export async function saveRecord<K extends SettingsKey>(key: K, record: Settings
   const { success } = await window.qk.invoke('settings:save', key, record);
   if (!success) throw new Error(`${key} was refused`);
 }
-
-/** A button that asks for a folder and writes it into a field. */
-export function letFolderBeChosen(buttonId: string, fieldId: string): void {
-  document.getElementById(buttonId)!.addEventListener('click', async () => {
-    try {
-      const folder = await window.qk.invoke('fs:openDialog');
-      if (folder) (document.getElementById(fieldId) as HTMLInputElement).value = folder;
-    } catch (error) {
-      console.warn('[Settings] No folder could be chosen:', error);
-    }
-  });
-}

@@ -4,8 +4,9 @@ import { pathField, row } from '../../../widgets/form.ts';
 import { type FieldIds, fillFields, readFields } from '../../../widgets/formValues.ts';
 import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
+import { letFolderBeChosen } from '../common/folderButton.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { letFolderBeChosen, loadRecord, saveRecord } from '../common/settingsWindow.ts';
+import { loadRecord, saveRecord } from '../common/settingsWindow.ts';
 
 const FIELD_IDS: FieldIds<{ hotFolderPath: string; outputPath: string }> = {
   hotFolderPath: 'jstgHotfolder',

@@ -4,8 +4,9 @@ import { element } from '../../../widgets/element.ts';
 import { fillFields, readFields } from '../../../widgets/formValues.ts';
 import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
+import { letFolderBeChosen } from '../common/folderButton.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { letFolderBeChosen, loadRecord, saveRecord } from '../common/settingsWindow.ts';
+import { loadRecord, saveRecord } from '../common/settingsWindow.ts';
 import { formOf, hotFolderRecordOf, sheetRecordOf } from './sheetForm.ts';
 import { FIELD_IDS, sheetSettingsPages } from './sheetSettingsPages.ts';
 
