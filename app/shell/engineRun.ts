@@ -1,3 +1,4 @@
+import { withSecondTry } from '../service/engine/EngineEnded.ts';
 import type { EngineMessage, EnginePayload } from '../shared/engineCommands.ts';
 import type { EngineBridge } from './services.ts';
 
@@ -12,11 +13,13 @@ export function firstEngineMessage(
   payload: EnginePayload,
   label: string,
 ): Promise<EngineMessage> {
-  return new Promise((resolve, reject) => {
-    const daemon = engine.getDaemon();
-    const run = daemon?.isReady
-      ? daemon.send({ payload, onMessage: resolve, timeout: DAEMON_LIMIT_MS })
-      : engine.spawnPython({ payload, label, onMessage: resolve });
-    run.promise.then(() => reject(new Error('The engine ended without an answer')), reject);
-  });
+  const run = () =>
+    new Promise<EngineMessage>((resolve, reject) => {
+      const daemon = engine.getDaemon();
+      const { promise } = daemon?.isReady
+        ? daemon.send({ payload, onMessage: resolve, timeout: DAEMON_LIMIT_MS })
+        : engine.spawnPython({ payload, label, onMessage: resolve });
+      promise.then(() => reject(new Error('The engine ended without an answer')), reject);
+    });
+  return withSecondTry(run);
 }

@@ -1,10 +1,11 @@
 import { mkdir, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import { isPdfFault } from '../../shared/partFaults.ts';
 import { fileExists, replaceFile } from '../base/files.ts';
 import type { Service } from '../base/Service.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
+import { markOfCutLine } from '../svg/cutLineMarks.ts';
 
 export interface Thumbnail {
   jobId: string;
@@ -85,9 +86,9 @@ export class ThumbnailVerdicts {
     const { mediator } = this.service;
     const job = await mediator.request('DB.GET_JOB_DATA', { job_id: jobId });
     const isStillOurs = job?.verify_status === 'fail' && job.options_json === failure.reason;
-    if (isStillOurs) {
-      mediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', { job_id: jobId, verify_status: '', options_json: '' });
-    }
+    if (!isStillOurs) return;
+    const cutLine = join(dirname(thumbnail.outputPath), '..', 'svg', `${jobId}.svg`);
+    mediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', { job_id: jobId, ...(await markOfCutLine(cutLine)) });
   }
 
   async #writeMarker(thumbnail: Thumbnail, reason: string): Promise<void> {

@@ -3,7 +3,7 @@ import type { JobRow } from '../../shared/jobs.ts';
 import { isPdfFault } from '../../shared/partFaults.ts';
 import { fileExists } from '../base/files.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
-import { cutLineSource, type Mark, markOfSuccess, takesCutLineFromPdf } from '../svg/cutLineMarks.ts';
+import { cutLineSource, type Mark, markOfCutLine, markOfSuccess, takesCutLineFromPdf } from '../svg/cutLineMarks.ts';
 import { jobFiles, queuedJobIds } from './jobFolders.ts';
 
 /**
@@ -19,13 +19,11 @@ export async function mendMarks(workPath: string, bus: ServiceMediator): Promise
 
     const job = await bus.request('DB.GET_JOB_DATA', { job_id: jobId });
     if (!job) continue;
-    const isWithdrawn = isVagueThumbnailFailure(job);
     const hasCutLine = (await fileExists(svg)) && (await takesCutLineFromPdf(workPath, jobId));
     const isUnrecorded = hasCutLine && !job.is_svg;
-    if (!isWithdrawn && !isUnrecorded) continue;
-    const mark: Mark | null = hasCutLine
-      ? markOfSuccess(isWithdrawn ? null : job, await cutLineSource(svg), hasThumbnailFailed)
-      : { verify_status: '', options_json: '' };
+    let mark: Mark | null = null;
+    if (isVagueThumbnailFailure(job)) mark = await markOfCutLine(svg);
+    else if (isUnrecorded) mark = markOfSuccess(job, await cutLineSource(svg), hasThumbnailFailed);
     if (mark) bus.notification('DB.UPDATE_JOB_VERIFY_STATUS', { job_id: jobId, ...mark });
     if (isUnrecorded) bus.notification('SVG.COMPLETE_PDF_TO_SVG', { job_id: jobId });
   }

@@ -21,6 +21,15 @@ export function isMarkedBad({ verify_status }: StoredMark): boolean {
 /** The mark of a part whose cut line has been made; null where another step's mark must stay. */
 export function markOfSuccess(job: StoredMark | null, source: CutLineSource, hasThumbnailFailed: boolean): Mark | null {
   if (job && isMarkedBad(job) && (hasThumbnailFailed || !isCutLineFailure(job))) return null;
+  return markOf(source);
+}
+
+/** What is left to say of a part when the failure of its thumbnail has been taken back. */
+export async function markOfCutLine(svg: string): Promise<Mark> {
+  return markOf((await fileExists(svg)) ? await cutLineSource(svg) : 'layer');
+}
+
+function markOf(source: CutLineSource): Mark {
   return source === 'image_area'
     ? { verify_status: 'auto_cutline', options_json: 'CUTLINE_FROM_IMAGE_AREA' }
     : { verify_status: '', options_json: '' };
