@@ -8,6 +8,7 @@
 
 // The no-fit polygon of two outlines, and the room of one inside another.
 
+export { coverTeeth } from './bays.ts';
 export { calculateIFP, calculateNFP, calculateNFPC2 } from './pairs.ts';
 export type { NoFitPair, Point, Polygon } from './types.ts';
 

@@ -58,6 +58,11 @@ export function centreOf(ring: Ring): { x: number; y: number } {
   return { x: x / scale, y: y / scale };
 }
 
+/** The ring, or the same the other way round, whichever has positive area. */
+export function positive(ring: Ring): Ring {
+  return doubleArea(ring) < 0 ? reversed(ring) : ring;
+}
+
 export function reversed(ring: Ring): Ring {
   const result = floats(ring.length);
   for (let i = 0; i < ring.length; i += 2) {

@@ -1,3 +1,4 @@
+import { coverTeeth } from '../../lib/node-nofit/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { offset } from '../../shared/geometry/clipper.ts';
 import { signedArea, toPath, toPolygon } from '../../shared/geometry/path.ts';
@@ -5,14 +6,15 @@ import type { Polygon } from '../../shared/geometry/polygon.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { simplifyPolygon } from '../remnant/simplifyPolygon.ts';
 
-/** The time for a no-fit polygon grows with the product of both outlines' points. */
+/** The time for a no-fit polygon grows with the product of both outlines' points, and much faster with their teeth. */
 const MANY_POINTS = 120;
 const FIRST_TOLERANCE = 0.05;
 const LARGEST_TOLERANCE = 5;
 const SCALE = 100_000;
 
 /** An outline with fewer points that covers the true one; one with few points stays as it is. */
-export function simplerOutline(outline: Polygon, logger: Pick<ServiceLogger, 'warn'>): Polygon {
+export function simplerOutline(own: Polygon, logger: Pick<ServiceLogger, 'warn'>): Polygon {
+  const outline = coverTeeth(own);
   let simpler = outline;
   let tolerance = FIRST_TOLERANCE;
   while (simpler.length > MANY_POINTS && tolerance < LARGEST_TOLERANCE) {

@@ -1,7 +1,7 @@
 import { MARGIN } from '../bin.ts';
 import { grownRings } from '../grow.ts';
 import { ringOf } from '../polygons.ts';
-import { boxOf, doubleArea, moved, type Ring, reversed } from '../ring.ts';
+import { boxOf, doubleArea, moved, positive, type Ring } from '../ring.ts';
 import { Layout } from './Layout.ts';
 import { obstaclesIn } from './obstacles.ts';
 import type { PackedCopy, PackingRequest } from './records.ts';
@@ -137,6 +137,5 @@ export class SheetModel {
 }
 
 function grownArea(ring: Ring, distance: number): number {
-  const positive = doubleArea(ring) > 0 ? ring : reversed(ring);
-  return grownRings([positive], distance, 'round').reduce((sum, grown) => sum + doubleArea(grown) / 2, 0);
+  return grownRings([positive(ring)], distance, 'round').reduce((sum, grown) => sum + doubleArea(grown) / 2, 0);
 }

@@ -1,6 +1,7 @@
+import { withoutBays, withoutTeeth } from '../bays.ts';
 import { briefly } from '../memory.ts';
 import { grownOutline, noFitRings, type Outline, outlineOf } from '../nofit.ts';
-import { boxOf, doubleArea, type Ring } from '../ring.ts';
+import { boxOf, doubleArea, positive, type Ring } from '../ring.ts';
 import { simplified } from '../simpler.ts';
 import { RegionDepth } from './RegionDepth.ts';
 
@@ -57,7 +58,9 @@ export class TurnedShapes {
     this.left = new Float64Array(this.count);
     this.top = new Float64Array(this.count);
     this.pairs = new Array(this.count ** 2);
-    this.simpler = kinds.map(({ ring }) => {
+    this.simpler = kinds.map(({ ring: own, gap }) => {
+      // No other part can reach through a mouth narrower than twice the gap.
+      const ring = withoutTeeth(withoutBays(positive(own), 2 * gap));
       const simpler = ring.length > MANY_POINTS * 2 ? simplified(ring, ROUGHNESS) : ring;
       return simpler.length < ring.length * 0.7 ? { ring: simpler, excess: ROUGHNESS } : { ring, excess: 0 };
     });

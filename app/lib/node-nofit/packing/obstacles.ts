@@ -1,6 +1,6 @@
 import { ringsWithout } from '../nofit.ts';
 import { ringOf } from '../polygons.ts';
-import { boxOf, doubleArea, type Ring, reversed } from '../ring.ts';
+import { boxOf, doubleArea, positive, type Ring } from '../ring.ts';
 import type { Polygon } from '../types.ts';
 
 /** Slivers that rounding leaves are none. */
@@ -11,6 +11,6 @@ export function obstaclesIn(bin: Polygon): Ring[] {
   const outline = ringOf(bin);
   const { minX, minY, maxX, maxY } = boxOf(outline);
   const box = Float64Array.of(minX, minY, maxX, minY, maxX, maxY, minX, maxY);
-  const outside = ringsWithout([box], [doubleArea(outline) > 0 ? outline : reversed(outline)]);
+  const outside = ringsWithout([box], [positive(outline)]);
   return [...outside, ...(bin.children ?? []).map(ringOf)].filter((ring) => Math.abs(doubleArea(ring)) > LEAST_AREA);
 }
