@@ -29,6 +29,15 @@ it('takes out the later of two copies that overlap, and keeps what only that one
 
 it('keeps copies in contact', () => {
   expect(remaining([copy('a', 0), copy('b', 10), copy('c', 20 - 1e-9)])).toEqual(['99: a b c']);
+  // Along a slanted edge, rounding makes a sliver of them.
+  const slanted = (x: number) => [
+    { x, y: 0 },
+    { x: x + 7.77777777, y: 0 },
+    { x: x + 10.1234567, y: 33.3333333 },
+    { x: x + 2.34567893, y: 33.3333333 },
+  ];
+  expect(remaining([copy('a', 0, slanted(0)), copy('b', 0, slanted(7.77777777))])).toEqual(['99: a b']);
+  expect(remaining([copy('a', 0, slanted(0)), copy('b', 0, slanted(7.7776))])).toEqual(['1: a']);
 });
 
 it('sees the largest of several common areas', () => {

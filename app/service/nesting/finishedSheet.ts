@@ -9,8 +9,9 @@ import { outlinesOf } from './placedParts.ts';
 import type { GroupResult, PlacedPart } from './records.ts';
 
 const SCALE = 100_000;
-/** Parts in contact share a sliver of less than a hundredth of a millionth of a square unit. */
+/** Parts in contact share less than a hundredth of a millionth of a square unit, and a sliver where corners are rounded. */
 const CONTACT = 100;
+const ROUNDING = 1.5;
 
 /** Takes out every copy that overlaps an earlier one, so that no part is printed over another. */
 export function removeOverlaps(groupResults: readonly GroupResult[], logger: Pick<ServiceLogger, 'warn'>): void {
@@ -30,7 +31,7 @@ export function removeOverlaps(groupResults: readonly GroupResult[], logger: Pic
     for (let later = index + 1; later < copies.length; later++) {
       const other = copies[later]!;
       if (removed.has(other) || !meet(boxes[index]!, boxes[later]!)) continue;
-      if (sharedArea(pathOf(index), pathOf(later)) <= CONTACT) continue;
+      if (!overlap(pathOf(index), pathOf(later))) continue;
       removed.add(other);
       logger.warn(`Copy ${later} of ${other.uuid} overlaps copy ${index} of ${copy.uuid} and is taken out`);
     }
@@ -70,6 +71,16 @@ function meet(one: Bounds, other: Bounds): boolean {
   return one.minX < other.maxX && other.minX < one.maxX && one.minY < other.maxY && other.minY < one.maxY;
 }
 
-function sharedArea(one: Path, other: Path): number {
-  return Math.max(0, ...intersect([one], [other]).map((piece) => Math.abs(signedArea(piece))));
+function overlap(one: Path, other: Path): boolean {
+  return intersect([one], [other]).some((piece) => {
+    return Math.abs(signedArea(piece)) > CONTACT + (ROUNDING * perimeter(piece)) / 2;
+  });
+}
+
+function perimeter(path: Path): number {
+  let length = 0;
+  for (let at = 0, before = path.length - 2; at < path.length; before = at, at += 2) {
+    length += Math.hypot(path[at]! - path[before]!, path[at + 1]! - path[before + 1]!);
+  }
+  return length;
 }

@@ -6,8 +6,8 @@ import { nfp, sampleJob } from '../groupflow/sampleJob.ts';
 import { simulateRotationEfficiency } from './rotationTrial.ts';
 
 it('finds the turns that place the most copies, and goes on when a trial fails', async () => {
-  // Upright, the bars do not fit between the borders of the sheet.
-  Object.assign(config.nestOptions, { nestWidth: 220, nestHeight: 70, gap: 0, nfpGap: 0 });
+  // Upright, the bars do not fit between the borders of the sheet; lying, all of them do with the gap as it is.
+  Object.assign(config.nestOptions, { nestWidth: 220, nestHeight: 70, registerMark: 0, gap: 2, nfpGap: 2 });
   const bar = [0, 0, 15, 0, 15, 100, 0, 100].map(units);
   const outline = [0, 2, 4, 6].map((at) => ({ x: bar[at]!, y: bar[at + 1]! }));
   const job = sampleJob([[{ name: 'bar', outline, quantity: 4 }]]);

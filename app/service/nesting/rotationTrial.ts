@@ -17,7 +17,7 @@ import type { PlacementPath, PlacementResult } from '../placement/records.ts';
 import { flattenedSvgPath } from './groupOrder.ts';
 import type { GroupPlacers, PlacementJob, PolygonInstance } from './records.ts';
 
-/** Trials run on a sheet of a tenth of the size. */
+/** Trials run on a sheet of a tenth of the size, with parts and gaps to match. */
 const SCALE = 0.1;
 
 interface TrialPart {
@@ -51,7 +51,8 @@ export async function simulateRotationEfficiency(
         rotation: 0,
         source: `${uuid}_r${rotation}`,
       }));
-      const answer = await runPlacementInWorker(paths, sheet, cache, job.placementAlgorithm.config);
+      const { config } = job.placementAlgorithm;
+      const answer = await runPlacementInWorker(paths, sheet, cache, { ...config, spacing: config.spacing * SCALE });
       results.push(judge([...rotations], copies, sheet, answer));
     } catch (error) {
       results.push({ ...failed([...rotations]), error: messageOf(error) });
