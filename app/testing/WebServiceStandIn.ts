@@ -1,0 +1,228 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { json } from 'node:stream/consumers';
+import type { Socket } from 'socket.io';
+import { type Message, SocketStandIn } from './SocketStandIn.ts';
+import { answerWithFile, type FileFault, type ServedFile } from './servedFile.ts';
+
+export const LOGIN_COOKIE = 'wordpress_logged_in_1=very-secret';
+
+type Body = Readonly<Record<string, unknown>>;
+type Endpoint =
+  | 'connect'
+  | 'check_download'
+  | 'received'
+  | 'intake_pending'
+  | 'intake_status'
+  | 'intake_inspect'
+  | 'intake_reupload_request';
+
+/**
+ * The web service: its gateway, its requests, its files and its pages. Whoever opens its login page is logged in.
+ * Every message without the current token stands in `received` as `dropped`, as the web service would have done.
+ */
+export class WebServiceStandIn extends SocketStandIn {
+  /** The token that counts; `issueToken` replaces it. */
+  token = 'token-1';
+  /** The next token that an application shows is declared invalid. */
+  refusesNextToken = false;
+  readonly requests: { path: string; body: Body }[] = [];
+  readonly pages: { url: string; cookie: string | undefined }[] = [];
+  /** Print PDFs of orders that nobody has reported as received. */
+  readonly orders: Body[] = [];
+  /** Customers' files that nobody has reported as done. */
+  readonly intakeFiles: Body[] = [];
+
+  readonly #files = new Map<string, ServedFile>();
+  readonly #scripted: { endpoint: Endpoint; status: number; body: Body }[] = [];
+  #qkId = '';
+
+  constructor() {
+    super('qk');
+  }
+
+  /** What the environment variable `QK_WEB_SERVICE` has to say for the application to speak with this one. */
+  get setting(): string {
+    return JSON.stringify({ origin: this.origin });
+  }
+
+  /** The messages of a type, or the common ones of an action. */
+  heard(kind: string): Message[] {
+    return this.received.filter(({ type, action }) => type === kind || action === kind);
+  }
+
+  /** Text goes out as it is. */
+  send(message: Message | string): void {
+    this.emit('server:to:qk', message);
+  }
+
+  issueToken(token: string): void {
+    this.token = token;
+    this.send({ type: 'SERVER.TOKEN', ...this.#tokenFields() });
+  }
+
+  /** The user has logged in with the browser, in the login that was started last. */
+  completeLogin(user: object = { email: 'shop@print.example', name: 'Print shop' }): void {
+    this.send({
+      type: 'SERVER.COMMON_RESULT',
+      state: this.heard('auth_init').at(-1)?.['state'],
+      qk_id: this.#qkId,
+      data: { type: 'COMMON.AUTH_COMPLETE', user, redirectUrl: `${this.origin}/welcome`, companyId: 'company-1' },
+    });
+  }
+
+  /** Gives a file an address, and says how its first downloads fail. */
+  serveFile(name: string, content: Uint8Array, ...faults: FileFault[]): string {
+    const path = `/files/${encodeURIComponent(name)}`;
+    this.#files.set(path, { content, faults });
+    return `${this.origin}${path}?signature=1`;
+  }
+
+  /** An order's print PDF at an address of `serveFile`. It stays in the list until it is reported as received. */
+  addOrder(signed_url: string, facts: Body = {}): Body {
+    const order = {
+      signed_url,
+      orderCode: `order-${this.orders.length + 1}`,
+      fileName: 'order.pdf',
+      qkQueue: 'keyring-irregular',
+      productType: 'keyring',
+      cutType: '',
+      sheetCutLine: 0,
+      shape: '',
+      qty: 1,
+      ...facts,
+    };
+    this.orders.push(order);
+    return order;
+  }
+
+  /** Tells of an order that `addOrder` made; the web service puts its facts at the top or into a payload. */
+  announceOrder({ fileName, ...order }: Body, inPayload = false): void {
+    const message = { ...order, file_name: fileName, key: `orders/${fileName}`, qk_id: this.#qkId };
+    this.send({ type: 'SERVER.DOWNLOAD_KEY', ...(inPayload ? { payload: message } : message) });
+  }
+
+  /** A customer's file at an address of `serveFile`. It stays in the list until it is reported as done. */
+  addIntakeFile(signed_url: string, facts: Body = {}): Body {
+    const number = this.intakeFiles.length + 1;
+    const file = {
+      source: 'customer_intake',
+      signed_url,
+      key: `intake/${number}`,
+      qk_id: this.#qkId,
+      content_code: `content-${number}`,
+      submit_id: 'submit-1',
+      file_name: 'design.pdf',
+      client_label: '',
+      submitted_at: '2026-01-05 09:30:00',
+      memo: '',
+      order_name: '김하나',
+      order_tel4: '1234',
+      order_product_label: 'Sticker',
+      order_buyer_name: '김하나',
+      order_buyer_tel: '010-0000-1234',
+      order_recv_name: '김하나',
+      order_recv_tel: '010-0000-1234',
+      order_bundle_items: '',
+      order_bundle_options: '',
+      order_product_option: '',
+      ...facts,
+    };
+    this.intakeFiles.push(file);
+    return file;
+  }
+
+  announceIntakeFile(file: Body): void {
+    this.send({ type: 'SERVER.DOWNLOAD_KEY', ...file });
+  }
+
+  /** The next request to this address is answered so. */
+  answerNext(endpoint: Endpoint, status: number, body: Body = {}): void {
+    this.#scripted.push({ endpoint, status, body });
+  }
+
+  protected override meet(client: Socket): void {
+    client.on('ping', () => client.emit('pong'));
+    client.on('qk:to:server', (message: Message) => {
+      const isDropped = message.type !== 'QK.IDENTITY' && message['token'] !== this.token;
+      this.received.push(isDropped ? { ...message, dropped: true } : message);
+      const answer = this.#answerTo(message, isDropped);
+      if (answer) client.emit('server:to:qk', answer);
+    });
+  }
+
+  #answerTo(message: Message, isDropped: boolean): Message | undefined {
+    const identity = () => ({ identity: { qk_id: this.#qkId } });
+    switch (message.type) {
+      case 'QK.IDENTITY':
+        this.#qkId = String((message['payload'] as Body)['qk_id'] ?? '');
+        return { type: 'SERVER.CLIENT_STATUS', ...this.#tokenFields(), ...identity() };
+      case 'CLIENT.TOKEN': {
+        const valid = !this.refusesNextToken;
+        this.refusesNextToken = false;
+        return { type: 'SERVER.TOKEN_VALID', valid, ...(valid && this.#tokenFields()), ...identity() };
+      }
+      case 'QK.COMMON':
+        if (message['action'] !== 'auth_init' || isDropped) return undefined;
+        return { type: 'SERVER.COMMON_RESULT', action: 'auth_init', ok: true, qk_id: message['qk_id'] };
+    }
+    return undefined;
+  }
+
+  #tokenFields() {
+    return { token: this.token, token_expires_at: '2099-01-01T00:00:00Z' };
+  }
+
+  protected override answerRequest = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const { url = '', method, headers } = request;
+    const path = url.split('?')[0]!;
+    const file = this.#files.get(path);
+    if (file) return answerWithFile(file)(request, response);
+    if (method !== 'POST') return this.#showPage(url, headers.cookie, response);
+
+    const body = (await json(request)) as Body;
+    this.requests.push({ path, body });
+    const endpoint = path.split('/').at(-2) as Endpoint;
+    const scripted = this.#scripted.findIndex((answer) => answer.endpoint === endpoint);
+    const [answer] = scripted < 0 ? [] : this.#scripted.splice(scripted, 1);
+    response.writeHead(answer?.status ?? 200, { 'content-type': 'application/json' });
+    response.end(JSON.stringify(answer?.body ?? this.#resultOf(endpoint, body)));
+  };
+
+  #resultOf(endpoint: Endpoint, body: Body): Body {
+    switch (endpoint) {
+      case 'connect':
+        return { success: true, public_ip: '203.0.113.7' };
+      case 'check_download':
+        return { orders: this.orders };
+      case 'received':
+        remove(this.orders, ({ orderCode }) => orderCode === body['orderCode']);
+        return { ok: true };
+      case 'intake_pending':
+        return { files: this.intakeFiles };
+      case 'intake_status':
+        if (body['status'] === 'done') {
+          remove(this.intakeFiles, ({ content_code }) => content_code === body['content_code']);
+        }
+        return { ok: true };
+      case 'intake_inspect':
+        return { ok: true };
+      case 'intake_reupload_request':
+        return body['action'] === 'auto_send'
+          ? { ok: true, code: 'reupload-1', sent: ['email'], skipped: [], sent_at: '2026-01-05 09:31:00' }
+          : { ok: true, submitted_at: '2026-01-05 09:30:00', content_codes: ['content-1'] };
+    }
+  }
+
+  #showPage(url: string, cookie: string | undefined, response: ServerResponse): void {
+    this.pages.push({ url, cookie });
+    const login = url.startsWith('/login') && { 'set-cookie': `${LOGIN_COOKIE}; Path=/; Max-Age=3600` };
+    response.writeHead(200, { 'content-type': 'text/html', ...login });
+    response.end(`<!doctype html><body style="font: 24px sans-serif; color: white">A page of the web service: ${url}
+      <script>addEventListener('message', ({ data }) => { window.heard = data; })</script>`);
+  }
+}
+
+function remove<T>(list: T[], isMeant: (item: T) => boolean): void {
+  const index = list.findIndex(isMeant);
+  if (index >= 0) list.splice(index, 1);
+}
