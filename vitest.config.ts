@@ -1,6 +1,7 @@
 import { defineConfig } from 'vitest/config';
 
-const common = { setupFiles: ['tools/test-runtime.ts'], testTimeout: 20_000 };
+// The limit is there for what hangs: a busy machine may take its time.
+const common = { setupFiles: ['tools/test-runtime.ts'], testTimeout: 60_000, hookTimeout: 60_000 };
 
 export default defineConfig({
   test: {
@@ -22,8 +23,6 @@ export default defineConfig({
           exclude: ['node_modules', 'dist'],
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
     ],

@@ -2,27 +2,19 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { ChromiumPage } from './host/chromium/page/ChromiumPage.ts';
-import { openSite, TestHost } from './host/chromium/testHost.ts';
+import { TestHost } from './host/chromium/testHost.ts';
 import type { HostPage } from './host/index.ts';
 import { MemoryProtection } from './host/memoryHost.ts';
 import { runtime } from './service/base/runtime.ts';
 import type { ServiceTable } from './shell/services.ts';
+import { LOGIN_COOKIE, WebServiceStandIn } from './testing/WebServiceStandIn.ts';
 
-const loginCookie = 'wordpress_logged_in_1=very-secret';
-const requests: { url: string; cookie: string | undefined }[] = [];
-
-/** The web service, played on this machine. Whoever opens its login page is logged in. */
-const site = await openSite(({ url = '', headers: { cookie } }, response) => {
-  requests.push({ url, cookie });
-  const login = url.startsWith('/login') && { 'set-cookie': `${loginCookie}; Path=/; Max-Age=3600` };
-  response.writeHead(200, { 'content-type': 'text/html', ...login });
-  response.end(`<!doctype html><body style="font: 24px sans-serif; color: white">A page of the web service: ${url}
-    <script>addEventListener('message', ({ data }) => { window.heard = data; })</script>`);
-});
-
+const web = await new WebServiceStandIn().open();
 // The addresses are read once, when their module loads.
-process.env['QK_WEB_SERVICE'] = JSON.stringify({ origin: site.origin });
+process.env['QK_WEB_SERVICE'] = web.setting;
 const { ServiceMediator } = await import('./service/base/ServiceMediator.ts');
+const { QKIdentityService } = await import('./service/link/QKIdentityService.ts');
+const { SocketService } = await import('./service/link/SocketService.ts');
 const { createShell } = await import('./shell/createShell.ts');
 const { loadTranslation } = await import('./shell/translation.ts');
 const { createViews } = await import('./shell/views/index.ts');
@@ -60,7 +52,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await home.remove();
-  site.close();
+  await web.close();
 });
 
 test('the manager page stands inside the window, works with the application, and can be hidden', async () => {
@@ -100,32 +92,38 @@ test('the manager page stands inside the window, works with the application, and
   await soon(async () => expect(await isClicked(page)).toBe(true));
 
   // On another site the same page interface gets nothing.
-  await page.load(`${site.origin.replace('127.0.0.1', 'localhost')}/`);
+  await page.load(`${web.origin.replace('127.0.0.1', 'localhost')}/`);
   expect(await page.runScript('qkManager.getDirectIntakeList()')).toEqual([]);
   expect(await page.runScript('typeof __QK_HANDOFF__')).toBe('undefined');
 });
 
 test('a login goes out to the browser and comes back to the page', async () => {
-  const { host, services, views, run } = application;
-  const identity = { qk_id: 'f'.repeat(32), hostname: 'press-1', token: 'token' };
-  services.identity = { identity, ensureIdentity: async () => identity };
-  services.socket = { connected: true, send: () => views.resolveAuthInitAck({ qkId: identity.qk_id, ok: true }) };
+  const { host, shell, services, views, run } = application;
+  const context = { serviceMediator: shell.bus };
+  const link = { identity: new QKIdentityService(context), socket: new SocketService(context) };
+  shell.bus.setServices(link);
+  Object.assign(services, link);
+  link.identity.onAuthComplete = views.completeAdminLogin;
+  link.identity.onAuthInitAck = views.resolveAuthInitAck;
+  await link.socket.start();
+  await soon(() => expect(link.socket.connected).toBe(true));
   const openAddress = vi.spyOn(host.desktop, 'openAddress').mockResolvedValue();
 
   await run('qk.on("qk:auth:complete", (login) => { window.login = login; }), undefined');
   const { state } = (await run('qk.invoke("qk:auth:loginAdmin")')) as { state: string };
-  expect(openAddress).toHaveBeenCalledWith(`${site.origin}/login?state=${state}&source=desktop&lang=ko`);
-  const redirectUrl = `${site.origin}/welcome`;
-  views.completeAdminLogin({ state, user: { name: 'Print shop' }, redirectUrl });
+  expect(openAddress).toHaveBeenCalledWith(`${web.origin}/login?state=${state}&source=desktop&lang=ko`);
+  const redirectUrl = `${web.origin}/welcome`;
+  web.completeLogin({ name: 'Print shop' });
   await soon(async () =>
     expect(await run('window.login')).toEqual({ user: { name: 'Print shop' }, redirectUrl, sessionSaved: true }),
   );
   await soon(() => expect(host.windows().map(({ page }) => page.url)).toContain(redirectUrl));
+  await link.socket.stop();
 });
 
 test('a page of the web service in a window of its own is refused what is not for it', async () => {
   const { host, run } = application;
-  const address = `${site.origin}/shop/`;
+  const address = `${web.origin}/shop/`;
   await run(`window.open(${JSON.stringify(address)}), undefined`);
   const page = await soon(() => {
     const opened = host.windows().find((window) => window.page.url === address);
@@ -141,7 +139,7 @@ test('the login of the admin pages comes back after a restart, and lies nowhere 
   const { host, shell, run } = application;
   await run('qk.send("qk:admin:toggle")');
   await soon(() => expect(existsSync(backupFile)).toBe(true));
-  expect(shell.stage.adminView?.page.url).toBe(`${site.origin}/login/?qk_app=1`);
+  expect(shell.stage.adminView?.page.url).toBe(`${web.origin}/login/?qk_app=1`);
   await host.close();
   // Only the browser's own store may know it.
   for (const name of readdirSync(home.userDataDir, { recursive: true }).map(String)) {
@@ -152,7 +150,7 @@ test('the login of the admin pages comes back after a restart, and lies nowhere 
 
   application = await startApplication();
   // The browser can lose its store, with an update for instance.
-  await application.host.session('persist:admin').removeCookie(site.origin, 'wordpress_logged_in_1');
+  await application.host.session('persist:admin').removeCookie(web.origin, 'wordpress_logged_in_1');
   await application.run('qk.send("qk:admin:toggle")');
-  await soon(() => expect(requests.at(-1)).toEqual({ url: '/login/?qk_app=1', cookie: loginCookie }));
+  await soon(() => expect(web.pages.at(-1)).toEqual({ url: '/login/?qk_app=1', cookie: LOGIN_COOKIE }));
 });

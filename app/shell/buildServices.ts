@@ -7,6 +7,8 @@ import { DBService } from '../service/database/DBService.ts';
 import { SheetDBService } from '../service/database/SheetDBService.ts';
 import { PolygonService } from '../service/groupflow/PolygonService.ts';
 import { HotFolderService } from '../service/hotfolder/HotFolderService.ts';
+import { QKIdentityService } from '../service/link/QKIdentityService.ts';
+import { SocketService } from '../service/link/SocketService.ts';
 import { NestingComplete } from '../service/nesting/NestingComplete.ts';
 import { NestingService } from '../service/nesting/NestingService.ts';
 import { SheetProduction } from '../service/nesting/SheetProduction.ts';
@@ -39,6 +41,8 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, l
     polygon: new PolygonService(context),
     nfp: new NFPService(context),
     nesting: new NestingService(context),
+    identity: new QKIdentityService(context),
+    socket: new SocketService(context),
     // Before the clean-up at the end: it finishes sheets that were accepted when the application was cut off.
     nestingComplete: new NestingComplete(context),
     sheetProduction: new SheetProduction(context),

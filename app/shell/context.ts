@@ -1,7 +1,7 @@
 import type { Host, HostPage, HostView, HostWindow } from '../host/index.ts';
 import type { Runtime } from '../service/base/runtime.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
-import type { LoginAcknowledgement, LoginCompletion } from '../service/link/identity.ts';
+import type { LoginAcknowledgement, LoginCompletion } from '../service/link/QKIdentityService.ts';
 import type { JobsProgress } from '../shared/intake/jobsProgress.ts';
 import type { ChannelDesk } from './ChannelDesk.ts';
 import type { EngineBridge, OutputProfiles, ServiceLookup, ServiceTable } from './services.ts';

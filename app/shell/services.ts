@@ -1,6 +1,5 @@
 import type { Services } from '../service/base/services.ts';
 import type { CustomerIntake } from '../service/intake/CustomerIntake.ts';
-import type { IdentityRecord, LoginAcknowledgement, LoginCompletion } from '../service/link/identity.ts';
 import type { EngineMessage, EnginePayload } from '../shared/engineCommands.ts';
 
 /** Every service the shell speaks to, by key. One that is not there yet is absent from the registry. */
@@ -15,19 +14,6 @@ export interface ServiceLookup {
  * the table of the service core replaces the one here.
  */
 interface ComingServices {
-  identity: {
-    ensureIdentity(): Promise<IdentityRecord>;
-    /** The current identity; its token is empty until the web service has confirmed it. */
-    readonly identity?: IdentityRecord | null;
-    onAuthComplete?: ((completion: LoginCompletion) => void) | null;
-    onAuthInitAck?: ((acknowledgement: LoginAcknowledgement) => void) | null;
-  };
-  socket: {
-    readonly connected: boolean;
-    /** The service's own copy of the identity. */
-    readonly identity?: { readonly token?: string } | null;
-    send(message: Readonly<Record<string, unknown>>): void;
-  };
   r2: CustomerIntake;
   illustrator: { readonly connected: boolean };
 }

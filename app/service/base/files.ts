@@ -17,10 +17,14 @@ export function isFolder(path: string): Promise<boolean> {
 }
 
 /** Replaces a file whole: a reader sees the old content or the new, never a part, and a failure leaves the old. */
-export async function replaceFile(path: string, content: string | Uint8Array): Promise<void> {
+export async function replaceFile(
+  path: string,
+  content: string | Uint8Array,
+  options: { mode?: number } = {},
+): Promise<void> {
   const temporary = `${path}.${randomUUID().slice(0, 8)}.tmp`;
   try {
-    await writeFile(temporary, content, { flush: true });
+    await writeFile(temporary, content, { flush: true, ...options });
     await moveOver(path, temporary);
   } catch (error) {
     await rm(temporary, { force: true });

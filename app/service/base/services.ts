@@ -2,6 +2,8 @@ import type { DBService } from '../database/DBService.ts';
 import type { SheetDBService } from '../database/SheetDBService.ts';
 import type { PolygonService } from '../groupflow/PolygonService.ts';
 import type { HotFolderService } from '../hotfolder/HotFolderService.ts';
+import type { QKIdentityService } from '../link/QKIdentityService.ts';
+import type { SocketService } from '../link/SocketService.ts';
 import type { NestingComplete } from '../nesting/NestingComplete.ts';
 import type { NestingService } from '../nesting/NestingService.ts';
 import type { SheetProduction } from '../nesting/SheetProduction.ts';
@@ -22,6 +24,8 @@ export interface Services {
   polygon: PolygonService;
   nfp: NFPService;
   nesting: NestingService;
+  identity: QKIdentityService;
+  socket: SocketService;
   nestingComplete: NestingComplete;
   sheetProduction: SheetProduction;
   startInit: StartInitService;

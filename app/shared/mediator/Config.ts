@@ -49,6 +49,8 @@ export class Config {
   /** 0 turns the periodic check off. */
   intakePollIntervalMs = Math.max(0, numberFrom('QK_INTAKE_POLL_INTERVAL_MS') ?? 300_000);
   remotePingIntervalMs = 30_000;
+  /** After the web service has sent the link away; a broken line mends itself sooner. */
+  remoteReconnectMs = 5_000;
   cepReconnectMs = 5_000;
   updateCheckIntervalMs = 3_600_000;
 

@@ -13,6 +13,7 @@ export const EVENTS = {
     TOKEN_VALID: 'ServerToTokenValid',
     DOWNLOAD_KEY: 'ServerDownloadKey',
     CLIENT_STATUS: 'ServerToClientStatus',
+    INTAKE_SUBMIT: 'ServerIntakeSubmit',
   },
   IDENTITY: {
     GET_QK_IDENTITY: 'GetQkIdentity',

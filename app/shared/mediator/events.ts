@@ -5,13 +5,14 @@
 import type { EventKey, NamesByKey } from './eventNames.ts';
 import type { ApplicationWideEvents, SettingsRequests } from './events/application.ts';
 import type { DatabaseEvents, DatabaseRequests } from './events/databases.ts';
-import type { LinkEvents } from './events/links.ts';
+import type { LinkEvents, LinkRequests } from './events/links.ts';
 import type { NestingEvents, NestingRequests } from './events/nesting.ts';
 import type { PartEvents } from './events/parts.ts';
 import type { WindowEvents } from './events/window.ts';
 
 export { EVENTS, type EventKey } from './eventNames.ts';
 export type * from './events/databases.ts';
+export type * from './events/links.ts';
 export type * from './events/nesting.ts';
 export type * from './events/parts.ts';
 
@@ -27,7 +28,7 @@ export interface ApplicationEvents
     LinkEvents {}
 
 /** Events that are asked: the first observer answers. */
-export interface Requests extends SettingsRequests, NestingRequests, DatabaseRequests {}
+export interface Requests extends SettingsRequests, NestingRequests, DatabaseRequests, LinkRequests {}
 
 export type NotificationName = keyof Notifications;
 export type ApplicationEvent = keyof ApplicationEvents;

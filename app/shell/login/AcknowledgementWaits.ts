@@ -1,4 +1,4 @@
-import type { LoginAcknowledgement } from '../../service/link/identity.ts';
+import type { LoginAcknowledgement } from '../../service/link/QKIdentityService.ts';
 
 const LIMIT_MS = 8000;
 

@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { runtime } from '../../service/base/runtime.ts';
 import { createMemoryShell } from '../memoryShell.ts';
-import type { ServiceTable } from '../services.ts';
 import { createViews } from '../views/index.ts';
 
 const QK_ID = '0123456789abcdef0123456789abcdef';
@@ -25,15 +24,15 @@ async function createLogin() {
   memory.shell.desk.answer(views.answers);
   const identity = { qk_id: QK_ID, hostname: 'press-1', token: 'secret-token' };
   const link = { connected: true, sent: [] as Record<string, unknown>[], confirm: true as boolean | null };
-  const socket: ServiceTable['socket'] = {
+  const socket = {
     connected: true,
-    send(message) {
+    send(message: object) {
       link.sent.push({ ...message });
       if (link.confirm !== null) views.resolveAuthInitAck({ qkId: QK_ID, ok: link.confirm });
     },
   };
-  memory.services.identity = { identity, ensureIdentity: async () => identity };
-  memory.services.socket = socket;
+  const services = { identity: { identity, ensureIdentity: async () => identity }, socket };
+  Object.assign(memory.services, services);
   const logIn = () => memory.ask('qk:auth:loginAdmin') as Promise<{ ok: boolean; state: string; error?: string }>;
   const pushes = () => memory.window.page.sent.filter(({ channel }) => channel === 'qk:auth:complete');
   return { ...memory, views, identity, link, socket, logIn, pushes };

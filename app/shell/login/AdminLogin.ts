@@ -1,7 +1,8 @@
 import { authLog, shortId } from '../../service/link/authLog.ts';
-import type { IdentityRecord, LoginAcknowledgement, LoginCompletion } from '../../service/link/identity.ts';
+import type { LoginAcknowledgement, LoginCompletion } from '../../service/link/QKIdentityService.ts';
 import { isWebAddress } from '../../shared/address.ts';
 import type { LoginFailure, RequestChannels } from '../../shared/channels/index.ts';
+import type { IdentityRecord } from '../../shared/mediator/events.ts';
 import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
 import type { ShellContext } from '../context.ts';
 import { AcknowledgementWaits } from './AcknowledgementWaits.ts';

@@ -1,0 +1,42 @@
+import { mkdir, readFile, rename } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { IdentityRecord } from '../../shared/mediator/events.ts';
+import { replaceFile } from '../base/files.ts';
+
+/**
+ * The identity that this computer has already; null when there is none. The web service knows the shop by it, so a
+ * file that cannot be used is not lost: it stays beside the next one.
+ */
+export async function readIdentity(file: string): Promise<IdentityRecord | null> {
+  try {
+    const record = JSON.parse(await readWhenFree(file)) as IdentityRecord | null;
+    if (record?.qk_id) return record;
+  } catch (error) {
+    if (isCode(error, 'ENOENT')) return null;
+  }
+  await rename(file, `${file}.unusable-${Date.now()}`);
+  return null;
+}
+
+/** It holds the key to the shop's orders: nobody else may read it. */
+export async function writeIdentity(file: string, record: IdentityRecord): Promise<void> {
+  await mkdir(dirname(file), { recursive: true });
+  await replaceFile(file, JSON.stringify(record, null, 2), { mode: 0o600 });
+}
+
+/** A virus scanner or a backup may hold the file for a moment. */
+async function readWhenFree(file: string): Promise<string> {
+  for (let wait = 20; ; wait *= 2) {
+    try {
+      return await readFile(file, 'utf8');
+    } catch (error) {
+      if (wait > 1000 || !isCode(error, 'EBUSY', 'EPERM', 'EACCES')) throw error;
+      await pause(wait);
+    }
+  }
+}
+
+function isCode(error: unknown, ...codes: string[]): boolean {
+  return codes.includes((error as NodeJS.ErrnoException | null)?.code ?? '');
+}
