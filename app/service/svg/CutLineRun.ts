@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { JobRow } from '../../shared/jobs.ts';
@@ -18,8 +19,7 @@ export interface WaitingParts {
 }
 
 export interface RunContext extends Required<ServiceContext> {
-  /** Tells of each outline when it is made. */
-  flatten(workPath: string, onOutline: () => void): Promise<unknown>;
+  flatten(workPath: string, onOutline: (message: EngineMessage) => void): Promise<unknown>;
   /** Another run of the same parts follows. */
   isRerunPending(): boolean;
 }
@@ -88,7 +88,11 @@ export class CutLineRun {
   /** An outline makes a part ready, so its mark must be on record before. */
   async #flatten(): Promise<void> {
     await Promise.all(this.#recorded);
-    await this.context.flatten(this.parts.workPath, () => this.#refreshList());
+    await this.context.flatten(this.parts.workPath, ({ filename, ok, error }) => {
+      // Without an outline the part would be in preparation for ever.
+      if (ok === false) void this.#record(basename(String(filename), '.svg'), { ok, error });
+      else this.#refreshList();
+    });
   }
 
   async #payload(): Promise<EnginePayload<'pdf_to_svg'>> {
@@ -110,7 +114,7 @@ export class CutLineRun {
     this.#scope.add(jobId);
     try {
       if (message.ok) await this.#recordCutLine(jobId, message);
-      else if (message.ok === false) await this.#recordFailure(jobId, message.error || NO_CUT_LINE);
+      else if (message.ok === false) await this.#recordFailure(jobId, message.error ?? '');
     } catch (error) {
       this.context.logger.warn(`[SvgService] Job ${jobId} keeps its mark: ${messageOf(error)}`);
     }
@@ -126,7 +130,8 @@ export class CutLineRun {
     this.context.serviceMediator.notification('SVG.COMPLETE_PDF_TO_SVG', { ...message, job_id: jobId });
   }
 
-  async #recordFailure(jobId: string, reason: string): Promise<void> {
+  async #recordFailure(jobId: string, error: string): Promise<void> {
+    const reason = error.startsWith('ERR_') ? error : NO_CUT_LINE;
     if (!(await this.#isJudged(jobId))) return;
     const job = await this.#job(jobId);
     if (!job || !isMarkedBad(job)) this.#mark(jobId, { verify_status: 'fail', options_json: reason });

@@ -55,11 +55,15 @@ const marks = () =>
   Object.fromEntries(Object.entries(rows).map(([id, row]) => [id, `${row.verify_status} ${row.options_json}`.trim()]));
 
 /** Ends a conversion, and the flattening that follows it. */
-async function finish(number: number): Promise<void> {
+async function finish(number: number, withoutOutline?: string): Promise<void> {
   const run = await nextRun(number);
   run.onMessage?.({ job_id: 'complete', ok: true });
   run.end();
-  (await nextRun(number + 1)).end();
+  const outlines = await nextRun(number + 1);
+  if (withoutOutline) {
+    outlines.onMessage?.({ filename: `${withoutOutline}.svg`, ok: false, error: 'ERR_PDF_TOO_COMPLEX' });
+  }
+  outlines.end();
 }
 
 it('marks the parts of its run, and leaves the marks of other steps', async () => {
@@ -73,10 +77,19 @@ it('marks the parts of its run, and leaves the marks of other steps', async () =
   part('bad');
   part('known-bad', { verify_status: 'dpi_warning', options_json: '72 dpi' });
   part('forgotten');
+  part('endless');
 
   const done = service.respondToPdfToSvg({ workPath, productType: 'keyring' });
   const run = await nextRun(1);
-  for (const jobId of ['good', 'mended', 'traced', 'no-longer-traced', 'no-thumbnail', 'no-thumbnail-traced']) {
+  for (const jobId of [
+    'good',
+    'endless',
+    'mended',
+    'traced',
+    'no-longer-traced',
+    'no-thumbnail',
+    'no-thumbnail-traced',
+  ]) {
     drawn(jobId);
     run.onMessage?.({ job_id: jobId, ok: true, cutline_source: jobId.endsWith('-traced') ? 'image_area' : 'layer' });
   }
@@ -86,7 +99,7 @@ it('marks the parts of its run, and leaves the marks of other steps', async () =
   run.onMessage?.({ job_id: 'bad', ok: false });
   run.onMessage?.({ job_id: 'known-bad', ok: false, error: 'ERR_NO_PATHS' });
   part('late');
-  await finish(1);
+  await finish(1, 'endless');
   await done;
 
   expect(marks()).toEqual({
@@ -99,6 +112,7 @@ it('marks the parts of its run, and leaves the marks of other steps', async () =
     bad: 'fail ERR_CUTLINE_MISMATCH',
     'known-bad': 'dpi_warning 72 dpi',
     forgotten: 'fail ERR_CUTLINE_MISMATCH',
+    endless: 'fail ERR_PDF_TOO_COMPLEX',
     late: '',
   });
   expect(raised.slice(-2)).toEqual([['keyrings', true], 'CheckMissingThumbs']);

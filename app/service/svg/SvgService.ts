@@ -5,7 +5,7 @@ import { config } from '../../shared/mediator/Config.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { Service } from '../base/Service.ts';
 import { withSecondTry } from '../engine/EngineEnded.ts';
-import { spawnPython } from '../engine/spawnPython.ts';
+import { type SpawnOptions, spawnPython } from '../engine/spawnPython.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { CutLineRun, refreshList, type WaitingParts } from './CutLineRun.ts';
 import { extractPathAreas, extractPolygon, type PartArea } from './flattenedSvg.ts';
@@ -52,7 +52,7 @@ export class SvgService extends Service implements Responds<'PdfToSvg' | 'Simpli
   }
 
   /** Makes the outline of every part that has a cut line. A part for which that fails is not ready, and no more. */
-  simplifyPath(workPath = this.#currentWorkPath, onOutline?: () => void): Promise<0> {
+  simplifyPath(workPath = this.#currentWorkPath, onOutline?: SpawnOptions['onMessage']): Promise<0> {
     const { lineEpsilon, polygonOffset, polygonOffsetK, polygonOffsetAdaptive } = config.nestOptions;
     const payload = {
       type: 'simplify_path' as const,
