@@ -1,4 +1,5 @@
 import { serveJobs } from './jobThreads.ts';
 import { makeCutLine } from './outline/makeCutLine.ts';
+import { hasGrown } from './pdf/mupdfWasm.ts';
 
-serveJobs(makeCutLine);
+serveJobs(makeCutLine, hasGrown);

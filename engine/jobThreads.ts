@@ -6,8 +6,8 @@ import { leavesDisorder } from './leavesDisorder.ts';
 
 export type Outcome<Result> = { value: Result } | { error: string };
 
-/** What a thread answers; `broken` when no further job may be given to it. */
-type Answer<Result> = Outcome<Result> & { broken?: boolean };
+/** What a thread answers; `isSpent` when no further job may be given to it. */
+type Answer<Result> = Outcome<Result> & { isSpent?: boolean };
 
 const IDLE_BEFORE_END = 10_000;
 
@@ -15,6 +15,13 @@ const IDLE_BEFORE_END = 10_000;
 const TOO_COMPLEX: PdfFault = 'ERR_PDF_TOO_COMPLEX';
 
 const ANOTHER_THREAD_AFTER = 2000;
+
+/** Each may need 200 MB for a large page. */
+const MOST_THREADS = Math.min(4, availableParallelism());
+
+/** In milliseconds. A thread that is so long at one job does not count: good files must not wait for bad ones. */
+const LONG_JOB = 10_000;
+const MOST_WITH_LONG_JOBS = 3 * MOST_THREADS;
 
 export interface ThreadRules {
   /** Becomes the threads' `workerData`. */
@@ -25,11 +32,18 @@ export interface ThreadRules {
   longestJob?: number;
 }
 
+interface WaitingJob<Job, Result> {
+  job: Job;
+  settle(outcome: Outcome<Result>): void;
+}
+
 /**
- * Threads that do the jobs of one request side by side, up to one for each core. They wait a while for the next
- * request and then end, which frees their memory.
+ * Threads that do jobs side by side. They wait a while for the next request and then end, which frees their memory.
  */
 export class JobThreads<Job, Result> {
+  #waiting: WaitingJob<Job, Result>[] = [];
+  /** The threads at work, with the time at which each began its job. */
+  readonly #busy = new Map<Worker, number>();
   #idle: Worker[] = [];
   #end: NodeJS.Timeout | undefined;
   readonly #script: string;
@@ -43,34 +57,43 @@ export class JobThreads<Job, Result> {
 
   async run(jobs: readonly Job[], onOutcome: (job: Job, outcome: Outcome<Result>) => void): Promise<void> {
     clearTimeout(this.#end);
-    const waiting = [...jobs];
-    let working = 0;
-    const work = async () => {
-      working++;
-      let thread: Worker | undefined;
-      for (let job = waiting.shift(); job !== undefined; job = waiting.shift()) {
-        thread ??= this.#idle.pop() ?? this.#start();
-        const { broken, ...outcome } = await ask<Job, Result>(thread, job, this.#rules.longestJob);
-        if (broken) {
-          void thread.terminate();
-          thread = undefined;
-        }
-        onOutcome(job, outcome);
-      }
-      if (thread) this.#idle.push(thread);
-      working--;
-    };
-    const threads = Math.min(Math.ceil(jobs.length / this.#rules.worthAThread), availableParallelism());
-    const runs = Array.from({ length: threads }, work);
+    const done = jobs.map(
+      (job) =>
+        new Promise<void>((resolve) => {
+          const settle = (outcome: Outcome<Result>) => resolve(onOutcome(job, outcome));
+          this.#waiting.push({ job, settle });
+        }),
+    );
+    for (let threads = Math.ceil(jobs.length / this.#rules.worthAThread); threads > 0; threads--) this.#addThread();
     // Jobs that were taken for small may turn out to be long: then others must not wait behind them.
-    const helpers = setInterval(() => {
-      if (waiting.length > 0 && working < availableParallelism()) runs.push(work());
-    }, ANOTHER_THREAD_AFTER);
-    for (const run of runs) await run;
+    const helpers = setInterval(() => this.#addThread(), ANOTHER_THREAD_AFTER);
+    await Promise.all(done);
     clearInterval(helpers);
+    if (this.#busy.size) return; // Another request is not done yet.
     this.#end = setTimeout(() => {
       for (const thread of this.#idle.splice(0)) void thread.terminate();
     }, IDLE_BEFORE_END);
+  }
+
+  #addThread(): void {
+    const began = [...this.#busy.values()].filter((time) => performance.now() - time < LONG_JOB);
+    if (began.length < MOST_THREADS && this.#busy.size < MOST_WITH_LONG_JOBS) void this.#work();
+  }
+
+  async #work(): Promise<void> {
+    let thread: Worker | undefined;
+    for (let next = this.#waiting.shift(); next; next = this.#waiting.shift()) {
+      thread ??= this.#idle.pop() ?? this.#start();
+      this.#busy.set(thread, performance.now());
+      const { isSpent, ...outcome } = await ask<Job, Result>(thread, next.job, this.#rules.longestJob);
+      this.#busy.delete(thread);
+      next.settle(outcome);
+      if (isSpent) {
+        await thread.terminate(); // Its memory is free only then.
+        thread = undefined;
+      }
+    }
+    if (thread) this.#idle.push(thread);
   }
 
   #start(): Worker {
@@ -88,7 +111,7 @@ function ask<Job, Result>(thread: Worker, job: Job, longestJob: number): Promise
     const onFailure = (failure: unknown) => {
       const isMemory =
         !(failure instanceof Error) || (failure as NodeJS.ErrnoException).code === 'ERR_WORKER_OUT_OF_MEMORY';
-      finish({ error: isMemory ? TOO_COMPLEX : messageOf(failure), broken: true });
+      finish({ error: isMemory ? TOO_COMPLEX : messageOf(failure), isSpent: true });
     };
     const limit = setTimeout(onFailure, longestJob);
     const finish = (answer: Answer<Result>) => {
@@ -105,14 +128,16 @@ function ask<Job, Result>(thread: Worker, job: Job, longestJob: number): Promise
   });
 }
 
-/** The thread's side: answers each job with what `handle` returns. */
-export function serveJobs<Job, Result>(handle: (job: Job) => Result | Promise<Result>): void {
+/**
+ * The thread's side: answers each job with what `handle` returns. Once it `isSpent`, another thread takes the next job.
+ */
+export function serveJobs<Job, Result>(handle: (job: Job) => Result | Promise<Result>, isSpent = () => false): void {
   parentPort?.on('message', async (job: Job) => {
     let answer: Answer<Result>;
     try {
-      answer = { value: await handle(job) };
+      answer = { value: await handle(job), isSpent: isSpent() };
     } catch (error) {
-      answer = { error: messageOf(error), broken: leavesDisorder(error) };
+      answer = { error: messageOf(error), isSpent: leavesDisorder(error) || isSpent() };
     }
     parentPort?.postMessage(answer);
   });

@@ -1,4 +1,5 @@
 import { serveJobs } from './jobThreads.ts';
+import { hasGrown } from './pdf/mupdfWasm.ts';
 import { drawThumbnail } from './pdf/thumbnail.ts';
 
-serveJobs(drawThumbnail);
+serveJobs(drawThumbnail, hasGrown);

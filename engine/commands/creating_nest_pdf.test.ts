@@ -98,7 +98,7 @@ test.each([
     seen === 'picture'
       ? [
           outlinesIn(folder).flatMap((outline) => boxesOf([outline], -growth)),
-          boxesOf(rings(readSilhouette(open(join(folder, 'nested.pdf')).page, 1200))),
+          boxesOf(rings(readSilhouette(open(join(folder, 'nested.pdf')).page, 1200, 20_000_000))),
         ]
       : [
           outlinesIn(folder).flatMap((outline) => boxesOf([outline])),

@@ -2,7 +2,7 @@ import type { ThumbJob } from '../../app/shared/engineCommands.ts';
 import { noteMissingFonts } from '../hotfolder/ticket.ts';
 import { JobThreads } from '../jobThreads.ts';
 import { mupdfWasm } from '../pdf/mupdfWasm.ts';
-import { type DrawnPage, drawThumbnail, type Thumbnail } from '../pdf/thumbnail.ts';
+import type { DrawnPage, Thumbnail } from '../pdf/thumbnail.ts';
 import type { Command } from '../runCommand.ts';
 
 const DEFAULT_WIDTH = 800;
@@ -15,6 +15,7 @@ const threads = new JobThreads<Thumbnail & { jobId: string }, DrawnPage>('thumbn
 export const run: Command<'pdf_thumb'> = async (payload, send) => {
   const width = payload.width || DEFAULT_WIDTH;
   if (!('jobs' in payload)) {
+    const { drawThumbnail } = await import('../pdf/thumbnail.ts');
     return drawThumbnail({ pdfPath: payload.pdf_path, outputPath: payload.output_path, width });
   }
   const jobs = payload.jobs.map((job: ThumbJob) => ({

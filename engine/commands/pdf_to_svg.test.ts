@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -89,13 +89,15 @@ test('no part waits for a slow one, neither beside it nor after it', async () =>
   const pdf = { source_type: 'pdf' };
   addJob('a slow one', pdf);
   const slow = join(work, 'queued/a slow one/original.pdf');
-  execFileSync('mkfifo', [slow]); // Reading it takes until somebody writes.
+  execFileSync('mkfifo', [slow]); // Opening it takes until somebody would write.
   addJob('beside', pdf, '50 20 100 50 re f');
 
   const done = run(cutLines);
   await expect.poll(() => existsSync(drawing('beside')), { timeout: 10_000 }).toBe(true);
   addJob('after', pdf, '50 20 100 50 re f');
   await expect.poll(() => existsSync(drawing('after')), { timeout: 10_000 }).toBe(true);
-  writeFileSync(slow, 'no PDF');
-  expect((await done).map(({ job_id }) => job_id)).toEqual(['beside', 'after', 'a slow one', 'complete']);
+  closeSync(openSync(slow, 'w'));
+  const reported = (await done).map(({ job_id }) => job_id);
+  expect(reported.at(-1)).toBe('complete');
+  expect(reported.toSorted()).toEqual(['a slow one', 'after', 'beside', 'complete']);
 });

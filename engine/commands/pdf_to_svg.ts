@@ -4,7 +4,7 @@ import { type CutLineFault, isPdfFault, type PdfFault } from '../../app/shared/p
 import { jobsWithoutOutline, takesCutLineFromPdf } from '../hotfolder/queuedJobs.ts';
 import { withNewcomers } from '../hotfolder/withNewcomers.ts';
 import { JobThreads } from '../jobThreads.ts';
-import { type CutLineJob, makeCutLine } from '../outline/makeCutLine.ts';
+import type { CutLineJob } from '../outline/makeCutLine.ts';
 import { mupdfWasm } from '../pdf/mupdfWasm.ts';
 import type { Command } from '../runCommand.ts';
 
@@ -15,6 +15,7 @@ const threads = new JobThreads<CutLineJob & { jobId: string }, CutLineSource | {
 
 export const run: Command<'pdf_to_svg'> = async (payload, send) => {
   if ('input' in payload) {
+    const { makeCutLine } = await import('../outline/makeCutLine.ts');
     const answer = makeCutLine({ pdfPath: payload.input, outputPath: payload.output, search: payload });
     if (typeof answer === 'object') throw new Error(answer.fault);
     return { cutline_source: answer };

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { signedArea } from '../../app/shared/geometry/path.ts';
 import { spotColor } from '../pdf/color.ts';
 import { toRing } from '../pdf/curves.ts';
 import { PdfWriter } from '../pdf/PdfWriter.ts';
@@ -103,6 +104,19 @@ test.each([
 
 test('an empty page has no outline either', () => {
   expect(convert(draw('1 1 m'))).toEqual({ fault: 'ERR_NO_PATHS' });
+});
+
+test('letters get one outline together, which leaves the end of short lines free', () => {
+  const line = (y: number, letters: number) =>
+    Array.from({ length: letters }, (_, at) => `${10 + 4 * at} ${y} 2 3 re f`).join('\n');
+  expect(convert(draw([80, 74, 68, 62].map((y) => line(y, 45)).join('\n') + [50, 44].map((y) => line(y, 10))))).toBe(
+    'image_area',
+  );
+  const { curves } = readCutLine(readFileSync(output, 'utf8'));
+  expect(curves).toHaveLength(1);
+  const area = signedArea(toRing(curves[0]!, 1));
+  const lines = 178 * 21 + 38 * 18;
+  expect(Math.abs(area - lines)).toBeLessThan(150);
 });
 
 /** What the drawings were made of, in points from the upper left corner. */

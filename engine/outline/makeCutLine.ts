@@ -2,12 +2,13 @@ import type { CutLineSearch, CutLineSource } from '../../app/shared/engineComman
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import type { CutLineFault } from '../../app/shared/partFaults.ts';
 import { writeWhole } from '../files.ts';
-import { type Curve, toRing } from '../pdf/curves.ts';
+import { type Curve, toCurve, toRing } from '../pdf/curves.ts';
 import { CutLineFinder } from '../pdf/cutLines.ts';
 import { joinCurves } from '../pdf/joinCurves.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
 import { loadPrintedPage } from '../pdf/printedPage.ts';
+import { closeGaps } from './closeGaps.ts';
 import { readSilhouette } from './silhouette.ts';
 import { writeCutLine } from './svg.ts';
 
@@ -20,6 +21,12 @@ export interface CutLineJob {
 /** In square points. */
 const SMALLEST_AREA = 0.1;
 const DEFAULT_DPI = 300;
+
+/** Gaps of up to twice this are closed between many pieces, in points. */
+const REACH = 10;
+
+/** Parts of a point that are told apart for clipping. */
+const FINE = 1000;
 
 /** Writes the cut line of a PDF's first page as an SVG. */
 export function makeCutLine({ pdfPath, outputPath, search }: CutLineJob): CutLineSource | { fault: CutLineFault } {
@@ -49,11 +56,17 @@ function findCutLine(
   if (!isThere) {
     if (!search.fallback_image_area) return { fault: 'ERR_CUTLINE_NOT_FOUND' };
     const silhouette = readSilhouette(page, search.image_area_dpi || DEFAULT_DPI);
-    return silhouette.length ? { curves: silhouette, source: 'image_area' } : { fault: 'ERR_NO_PATHS' };
+    return silhouette.length ? { curves: withoutGaps(silhouette), source: 'image_area' } : { fault: 'ERR_NO_PATHS' };
   }
   if (!lines.length) return { fault: `ERR_NO_PATH_IN_LAYER|${search.layer}` };
   const closed = joinCurves(lines.map(({ curve }) => curve)).filter((curve) => curve.closed);
   if (!closed.length) return { fault: 'ERR_NO_CLOSED_CURVE' };
   const areas = closed.filter((curve) => Math.abs(signedArea(toRing(curve, 8))) >= SMALLEST_AREA);
   return areas.length ? { curves: areas, source: 'layer' } : { fault: 'ERR_NO_VALID_PATHS' };
+}
+
+/** Print without a cut line is seldom in one piece: a page of text has thousands. */
+function withoutGaps(silhouette: readonly Curve[]): Curve[] {
+  const pieces = silhouette.map((curve) => toRing(curve, 1).map((points) => Math.round(points * FINE)));
+  return closeGaps(pieces, REACH * FINE).map((piece) => toCurve(piece.map((at) => at / FINE)));
 }

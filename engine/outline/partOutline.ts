@@ -2,6 +2,7 @@ import { intersect, offset, unite } from '../../app/shared/geometry/clipper.ts';
 import { type Path, signedArea, toPath, toPolygon } from '../../app/shared/geometry/path.ts';
 import { getPolygonBounds, type Point } from '../../app/shared/geometry/polygon.ts';
 import { type Curve, deviationOf, toRing } from '../pdf/curves.ts';
+import { closeGaps } from './closeGaps.ts';
 import { simplifyRing } from './simplifyRing.ts';
 
 /** Lengths are in nesting units. */
@@ -24,7 +25,7 @@ export function partOutline(curves: readonly Curve[], ratio: number, rules: Outl
   const rings = curves.map((curve) => toRing(curve, rules.samples).map((value) => Math.round(value * ratio * scale)));
   // Each by itself first: where two that run in opposite directions overlap, they would cancel out.
   const shapes = outerOutlines(rings.flatMap((ring) => outerOutlines([ring])));
-  const around = inOnePiece(shapes, scale);
+  const around = inOnePiece(closeGaps(shapes, scale), scale);
   if (!around) throw new Error('The cut line encloses nothing');
   const deviation = Math.max(...curves.map((curve) => deviationOf(curve, rules.samples))) * ratio;
   const grown = offset([simplified(around, rules.tolerance * scale)], rules.growth(deviation) * scale);

@@ -54,6 +54,12 @@ export function toRing({ start, pieces }: Curve, samples: number): Float64Array 
   return Float64Array.from(ring);
 }
 
+/** The lines between the points of a ring x₀, y₀, x₁, y₁, … */
+export function toCurve([x = 0, y = 0, ...rest]: Float64Array): Curve {
+  const pieces = Array.from({ length: rest.length / 2 }, (_, at): Piece => [rest[2 * at]!, rest[2 * at + 1]!]);
+  return { start: [x, y], pieces, closed: true };
+}
+
 /** How far a curve can lie from the lines into which `toRing` divides it. */
 export function deviationOf({ start, pieces }: Curve, samples: number): number {
   let greatest = 0;

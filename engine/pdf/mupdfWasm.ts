@@ -28,6 +28,7 @@ async function compileBeside(): Promise<object | undefined> {
 
 /** What the library makes of its start options: it adds its functions. */
 interface Library {
+  HEAPU8?: Uint8Array;
   _wasm_malloc?(size: number): number;
   instantiateWasm(imports: object, done: (instance: Instance) => void): object;
 }
@@ -54,3 +55,8 @@ export function enlargeStack(): void {
   const pointer = instance?.exports[STACK_POINTER];
   if (pointer && library._wasm_malloc) pointer.value = library._wasm_malloc(STACK_SIZE) + STACK_SIZE;
 }
+
+const MOST_MEMORY = 128 * 1024 * 1024;
+
+/** The library never gives memory back; its thread has to end for that. */
+export const hasGrown = () => (library.HEAPU8?.length ?? 0) > MOST_MEMORY;
