@@ -24,7 +24,7 @@ export interface EngineCommands {
    */
   creating_nest_pdf: {
     payload: NestPdf;
-    result: { output: string; count: number };
+    result: { output: string; count: number; fonts_missing?: string[] };
   };
   /** Gives a sheet's cut lines one ink, above all else. `count` is their number. */
   add_spot_color: {
@@ -237,19 +237,11 @@ export interface Rgb {
   b: number;
 }
 
-/** What a shop should know about a print PDF and its cut PDF before they go to the press and to the laser. */
+/** What a shop should know about a cut PDF before it goes to the laser. */
 export interface CutWarning {
-  code:
-    | 'cut_width_zero'
-    | 'cut_width_over'
-    | 'cut_near_duplicate'
-    | 'cut_order_excluded'
-    | 'cut_mark_color_conflict'
-    | 'fonts_missing';
+  code: 'cut_width_zero' | 'cut_width_over' | 'cut_near_duplicate' | 'cut_order_excluded' | 'cut_mark_color_conflict';
   count: number;
   max_mm?: number;
-  /** Their names. */
-  fonts?: string[];
 }
 
 export interface SheetItem {

@@ -35,11 +35,12 @@ async function nest(
   size: [width: number, height: number],
   copies: NestedCopy[],
   { border = 0, ...more }: Partial<NestPdf> & { border?: number } = {},
+  fonts_missing?: string[],
 ) {
   const [width, height] = size;
   const { folder, ...payload } = nestParts(work, { width, height, border, copies });
   const result = await run({ type: 'creating_nest_pdf', ...payload, ...more }, () => undefined);
-  expect(result).toEqual({ output: join(folder, 'nested.pdf'), count: copies.length });
+  expect(result).toEqual({ output: join(folder, 'nested.pdf'), count: copies.length, fonts_missing });
   return folder;
 }
 
@@ -227,9 +228,7 @@ test('a sheet whose fonts are not all there says so, and does not call itself PD
     content: '0 0 90 90 re f 1 g BT /F1 20 Tf (Kim) Tj ET',
   });
   queueParts(work, { name: path });
-  const folder = await nest([60, 60], [{ part: 'name', x: 10, y: 10 }], { finalize });
-  const about = JSON.parse(readFileSync(join(folder, 'nested.layers.json'), 'utf8'));
-  expect(about.cut_pdf_warnings).toEqual([{ code: 'fonts_missing', count: 1, fonts: ['Helvetica'] }]);
+  const folder = await nest([60, 60], [{ part: 'name', x: 10, y: 10 }], { finalize }, ['Helvetica']);
   const catalog = open(join(folder, 'nested.pdf')).pdf.getTrailer().get('Root');
   expect(catalog.get('OutputIntents').length).toBe(1);
   expect(catalog.get('Metadata').readStream().asString()).not.toContain('PDF/X');

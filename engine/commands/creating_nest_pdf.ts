@@ -33,14 +33,15 @@ export const run: Command<'creating_nest_pdf'> = async (payload) => {
   const placement = readPlacement(readFileSync(join(folder, `${id}_final.svg`), 'utf8'), ratio, outlineOf);
   const output = join(folder, 'nested.pdf');
   const writer = new PdfWriter(output);
+  let fonts: string[];
   try {
     const cutNames = new Set([...outlines.values()].flatMap(({ cutLineNames }) => cutLineNames));
-    writeSheet(writer, placement, { folder, payload, cutNames, pdfOf: (partId) => partOf(partId).pdf });
+    fonts = writeSheet(writer, placement, { folder, payload, cutNames, pdfOf: (partId) => partOf(partId).pdf });
   } catch (error) {
     writer.discard();
     throw error;
   }
-  return { output, count: placement.copies.length };
+  return { output, count: placement.copies.length, ...(fonts.length && { fonts_missing: fonts }) };
 };
 
 /** What a folder is called by. */
@@ -56,7 +57,8 @@ interface Job {
   pdfOf(partId: string): string;
 }
 
-function writeSheet(writer: PdfWriter, placement: Placement, { folder, payload, cutNames, pdfOf }: Job): void {
+/** Answers the names of fonts that the sheet lacks. */
+function writeSheet(writer: PdfWriter, placement: Placement, { folder, payload, cutNames, pdfOf }: Job): string[] {
   const { width, height, copies } = placement;
   const { finalize } = payload;
   const layers = new SheetLayers(writer);
@@ -76,6 +78,7 @@ function writeSheet(writer: PdfWriter, placement: Placement, { folder, payload, 
   if (finalize) writeCutFiles(folder, { width, height, pages: placed, mark, layerNames: layers.names }, finalize);
 
   const marks = drawRegisterMarks(mark, finalize && whiteUnder(finalize), width / perMM, height / perMM);
+  const missingFonts = fontsMissingIn(pages);
   const drawnMarks = inMatrix([perMM, 0, 0, -perMM, 0, height], marks);
   finishSheet(writer, {
     width,
@@ -86,10 +89,11 @@ function writeSheet(writer: PdfWriter, placement: Placement, { folder, payload, 
     ],
     layers: layers.properties(),
     press: finalize?.outputProfile,
-    missingFonts: fontsMissingIn(pages),
+    missingFonts,
     title: 'Moxtrel nesting',
     catalog: finalize ? {} : rememberCutNames([...cutNames]),
   });
+  return missingFonts;
 }
 
 function placePages(placement: Placement, pages: readonly PageForm[], mark: RegisterMark): PlacedPage[] {

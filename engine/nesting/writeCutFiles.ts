@@ -4,7 +4,7 @@ import { writeWhole } from '../files.ts';
 import { pathData } from '../outline/svg.ts';
 import { moved } from '../pdf/cutLines.ts';
 import { type CutOrder, cutOrder } from './cutOrder.ts';
-import { fontsMissingIn, type PlacedPage } from './pages.ts';
+import type { PlacedPage } from './pages.ts';
 import { readCutPdf, writeCutPdf } from './writeCutPdf.ts';
 
 export interface PrintSheet {
@@ -28,7 +28,6 @@ export function writeCutFiles(folder: string, sheet: PrintSheet, settings: Finis
   const warnings: CutWarning[] = [
     ...writeCutPdf(cutPdf, { width, height, lines, mark }, settings),
     ...orderWarnings(copies.map(({ order }) => order)),
-    ...fontWarnings(fontsMissingIn(pages.map(({ page }) => page))),
   ];
   const about = { layers: layerNames, cut_pdf_warnings: warnings };
   writeWhole(join(folder, 'nested.layers.json'), Buffer.from(JSON.stringify(about, null, 2)));
@@ -46,6 +45,3 @@ function orderWarnings(orders: readonly CutOrder[]): CutWarning[] {
   ];
   return warnings.filter(({ count }) => count);
 }
-
-const fontWarnings = (fonts: string[]): CutWarning[] =>
-  fonts.length ? [{ code: 'fonts_missing', count: fonts.length, fonts }] : [];

@@ -51,6 +51,7 @@ export async function finishJob(
     nestedThumbPath: pdfs?.thumbnail ?? null,
     requestedQuantities,
     leftOver: sheet.leftOver,
+    missingFonts: pdfs?.missingFonts ?? [],
     binWidth: nestOptions.nestWidth || 0,
     binHeight: nestOptions.nestHeight || 0,
     productType,

@@ -31,16 +31,20 @@ export interface OutputSettings {
   sticker: NestingOptionsRecord | null;
 }
 
-/** Writes `nested.pdf`; in cut mode "qk" the finished print PDF, and the cut PDF beside it. */
+/**
+ * Writes `nested.pdf`; in cut mode "qk" the finished print PDF, and the cut PDF beside it. Answers the names of fonts
+ * that the parts use and do not hold.
+ */
 export async function createNestedPdf(
   { productType, config, workFolder, output, nestOptions }: SheetOrder,
   offsets: OffsetEntry[],
   { keyring, sticker }: OutputSettings,
   logger: ServiceLogger,
-): Promise<void> {
+): Promise<string[]> {
   const forSticker = isSticker(productType);
   const finalize = !forSticker && keyring?.cutMode === 'qk' ? await finishedOutput(keyring, logger) : null;
   const secondMark = (nestOptions.registerMark2 || 0) / 2;
+  let missingFonts: string[] = [];
   logger.log(`Nested PDF of ${output.uuid}: ratio ${nestOptions.nestRatio}, border 0, ${offsets.length} offsets`);
   await runEngine({
     payload: {
@@ -62,7 +66,11 @@ export async function createNestedPdf(
     },
     label: 'NestPDF',
     timeout: 300_000,
+    onMessage: ({ fonts_missing }) => {
+      if (Array.isArray(fonts_missing)) missingFonts = fonts_missing;
+    },
   });
+  return missingFonts;
 }
 
 /** Gives the cut lines of `nested.pdf` their spot colour. */

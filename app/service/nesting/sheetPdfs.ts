@@ -27,6 +27,7 @@ export interface SheetPdfs {
   size: number;
   thumbnail: string | null;
   qkOutput: QkOutput | null;
+  missingFonts: string[];
 }
 
 /** Has everything made that the sheet is printed and cut from. Without its PDF a sheet can be looked at, but not delivered. */
@@ -45,13 +46,14 @@ export async function makeSheetPdfs(
   await mkdir(folder, { recursive: true });
   if (finalSvg !== null) await replaceFile(join(folder, `${uuid}_final.svg`), finalSvg);
 
+  let missingFonts: string[];
   try {
-    await createNestedPdf(order, offsets, settings, logger);
+    missingFonts = await createNestedPdf(order, offsets, settings, logger);
   } catch (error) {
     if (error instanceof FailureToTell) throw error;
     logger.error(`creating_nest_pdf failed: ${messageOf(error)}`);
     await notePdfFailure(folder, messageOf(error), order.groupedItems);
-    return { made: false, spotColor: false, size: 0, thumbnail: null, qkOutput: null };
+    return { made: false, spotColor: false, size: 0, thumbnail: null, qkOutput: null, missingFonts: [] };
   }
 
   let spotColor = false;
@@ -77,7 +79,7 @@ export async function makeSheetPdfs(
   );
   const size = await sizeOf(forSticker ? join(folder, PRODUCTION_PDF_NAME) : pdf);
   const qkOutput = isCutApart ? await announceOutput(order, size ?? 0, logger) : null;
-  return { made: true, spotColor, size: size ?? 0, thumbnail: thumbnailPath, qkOutput };
+  return { made: true, spotColor, size: size ?? 0, thumbnail: thumbnailPath, qkOutput, missingFonts };
 }
 
 /** The names that the confirmation will give the print and the cut PDF. */

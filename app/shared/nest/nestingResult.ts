@@ -82,6 +82,8 @@ export interface NestingResult {
   /** Copies by part. */
   requestedQuantities: Record<string, number>;
   leftOver: LeftOverPart[];
+  /** Names of fonts that the parts use and do not hold: the press replaces them by others. */
+  missingFonts: string[];
   /** In millimetres. */
   binWidth: number;
   binHeight: number;

@@ -3,7 +3,7 @@ import { t } from '../../../i18nRenderer.ts';
 import { element } from '../../../widgets/element.ts';
 import { html, Markup } from '../../../widgets/markup.ts';
 import { coverPage } from '../../../widgets/pageCover.ts';
-import { figuresOf, leftOverTexts, megabytesOf, warningTexts } from './completionFigures.ts';
+import { figuresOf, megabytesOf, resultWarnings, warningTexts } from './completionFigures.ts';
 import { completionFooter, resultCard } from './completionMarkup.ts';
 import { isCompletePng } from './png.ts';
 import { type CutLines, readCutLines, sheetPicture } from './sheetPicture.ts';
@@ -80,9 +80,9 @@ export class CompletionWindow {
     write(['nestStatYieldFooter'], figures.fillRate);
     write(FILE_SIZES, html`<b>${figures.megabytes}</b>`);
     if (!result.nestedThumbPath) write(['nestPreviewLabel'], `— ${t('nest.previewNone')}`);
-    const leftOver = leftOverTexts(result);
-    show('nestLeftOver', leftOver.length > 0);
-    write(['nestLeftOverTexts'], marked(leftOver));
+    const warnings = resultWarnings(result);
+    show('nestWarnings', warnings.length > 0);
+    write(['nestWarningTexts'], marked(warnings));
     this.#writeOutput(result.qkOutput);
   }
 

@@ -10,7 +10,7 @@ import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import type { PartList } from '../common/PartList.ts';
 import { CompletionWindow } from './CompletionWindow.ts';
-import { leftOverTexts } from './completionFigures.ts';
+import { resultWarnings } from './completionFigures.ts';
 import { showDownloadProgress } from './DownloadToast.ts';
 import { diagnoseNoParts, NO_PARTS_TEXTS } from './noParts.ts';
 import { loadSkipConfirm, saveSkipConfirm } from './skipConfirm.ts';
@@ -58,7 +58,8 @@ export class ProductNestMediator extends ScreenMediator {
     this.#heardJob = result.jobId;
     if (await loadSkipConfirm()) {
       this.#confirm(result);
-      if (result.leftOver.length > 0) showToast(leftOverTexts(result).join(' '), 'error');
+      const warnings = resultWarnings(result);
+      if (warnings.length > 0) showToast(warnings.join(' '), 'error');
     } else {
       this.#spinner.say('네스팅된 PDF를 로드하고 있습니다.', 'green');
       this.#completion.open(result);

@@ -32,8 +32,14 @@ export function megabytesOf(bytes: number): string {
 
 const NAMED_PARTS = 5;
 
+/** What to know before the sheet is accepted. */
+export function resultWarnings(result: Pick<NestingResult, 'leftOver' | 'missingFonts'>): string[] {
+  const fonts = result.missingFonts.join(', ');
+  return [...leftOverTexts(result), ...(fonts ? [t('thumb.fontsMissingTitle', { fonts })] : [])];
+}
+
 /** How many copies the sheet does not hold, and which parts no sheet of this size ever will. */
-export function leftOverTexts({ leftOver }: Pick<NestingResult, 'leftOver'>): string[] {
+function leftOverTexts({ leftOver }: Pick<NestingResult, 'leftOver'>): string[] {
   if (leftOver.length === 0) return [];
   const count = leftOver.reduce((sum, { copies }) => sum + copies, 0);
   const tooLarge = leftOver.filter(({ isTooLarge }) => isTooLarge).map(({ fileName }) => fileName);
@@ -47,12 +53,11 @@ const WARNING_TEXTS: Readonly<Record<string, string>> = {
   cut_near_duplicate: 'nest.cutWarnNearDuplicate',
   cut_order_excluded: 'nest.cutWarnOrderExcluded',
   cut_mark_color_conflict: 'nest.cutWarnMarkConflict',
-  fonts_missing: 'thumb.fontsMissingTitle',
 };
 
 export function warningTexts({ warnings }: Pick<QkOutput, 'warnings'>): string[] {
-  return (warnings ?? []).flatMap(({ code, count, max_mm, fonts }: CutWarning) => {
+  return (warnings ?? []).flatMap(({ code, count, max_mm }: CutWarning) => {
     const key = WARNING_TEXTS[code];
-    return key ? t(key, { count: count ?? 0, max: max_mm ?? '', fonts: fonts?.join(', ') ?? '' }) : [];
+    return key ? t(key, { count: count ?? 0, max: max_mm ?? '' }) : [];
   });
 }

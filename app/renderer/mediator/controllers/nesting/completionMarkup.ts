@@ -26,7 +26,7 @@ export function resultCard(): Markup {
 export function completionFooter(): Markup {
   return html`
     <footer>
-      <div class="outputs" id="nestLeftOver" hidden><span class="warn-text lines" id="nestLeftOverTexts"></span></div>
+      <div class="outputs" id="nestWarnings" hidden><span class="warn-text lines" id="nestWarningTexts"></span></div>
       <div class="outputs" id="nestOutputFiles" hidden>
         <b id="nestOutputFilesNames"></b>
         ${text('nest.outputFilesNote')}
