@@ -108,6 +108,7 @@ test('stamps, comments and fields lie on the page as they print', async () => {
   // The content ends in a matrix and a clip of its own.
   const page = source.addPage([0, 0, 100, 100], 0, {}, 'q 0 0 1 1 re W n 5 0 0 5 40 40 cm');
   page.put('Annots', [
+    null,
     annotation('Stamp', [10, 60, 40, 90], 4, red),
     annotation('Widget', [60, 60, 90, 90], 4, { Off: red, On: green }, { AS: 'On' }),
     annotation('FreeText', [10, 10, 40, 40], 4, paint('0 0 1', { Matrix: [0, 9, -9, 0, 7, 7] })),
