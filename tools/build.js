@@ -20,6 +20,7 @@ import { basename, dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import * as esbuild from 'esbuild';
 import { nativeModules, nodeBundle } from './bundles.js';
+import { showOverprint } from './showOverprint.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const dist = join(root, 'dist');
@@ -110,6 +111,7 @@ async function bundlePages(development) {
       outdir: join(appDir, 'renderer'),
       outbase: 'app/renderer',
       format: 'esm',
+      plugins: [showOverprint],
     }),
   ]);
 }

@@ -4,6 +4,7 @@ import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
 import { withPdf } from './openPdf.ts';
 import { loadPrintedPage } from './printedPage.ts';
+import { showOverprint } from './showOverprint.ts';
 
 /** Keeps the picture of a page that is a thousand times higher than wide within memory. */
 const GREATEST_HEIGHT = 10_000;
@@ -20,6 +21,7 @@ export type DrawnPage = EngineCommands['pdf_thumb']['result'];
 /** Draws the first page on white as a PNG file. */
 export function drawThumbnail({ pdfPath, outputPath, width }: Thumbnail): DrawnPage {
   return withPdf(pdfPath, (pdf) => {
+    showOverprint(pdf.findPage(0));
     const page = loadPrintedPage(pdf);
     try {
       const [left, top, right, bottom] = page.getBounds();
