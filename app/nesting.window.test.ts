@@ -52,12 +52,15 @@ it('nests dropped parts by keyboard, through a change of language and a reload, 
   await shows('.toast', 'Nothing to nest. Add files first.');
 
   const square = makePdf(inUserData('square.pdf'), { size: [80, 80], content: '1 0 0 rg 10 10 60 60 re f' });
-  const bar = makePdf(inUserData('bar.pdf'), { size: [120, 40], content: '0 0 1 rg 10 10 100 20 re f' });
+  const bar = makePdf(inUserData('bar.pdf'), {
+    size: [120, 40],
+    content: '0 0 1 rg 10 10 100 20 re f 1 g BT /F1 9 Tf 20 15 Td (Kim) Tj ET',
+  });
   await application.drop([square, bar], '#nestThumbsList');
   await shows('#nestThumbsCount', 'Waiting: 2');
   const isPreparing = `Boolean(document.querySelector('.thumb-item.processing'))`;
   await vi.waitFor(async () => expect(await run(isPreparing)).toBe(false), soon);
-
+  await shows('.thumb-item:has([title="bar.pdf"]) .tags', expect.stringContaining('Fonts not embedded'));
   await run('keyringSelectAll.focus()');
   await tabTo('.thumb-item');
   await application.press('1', '2');
@@ -70,6 +73,7 @@ it('nests dropped parts by keyboard, through a change of language and a reload, 
   await becomes('nestingCompleteOverlay', true);
   expect(await isShown('nestingSpinnerOverlay')).toBe(false);
   expect([await text('#nestStatPartsFooter'), await text('#nestStatSheetsFooter')]).toEqual(['13', '300 x 200']);
+  expect(await text('#nestWarningTexts')).toContain('Helvetica');
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
   await shows('#nestingCompleteConfirm', '完了');
   await application.reload();
