@@ -5,6 +5,7 @@ const common = { setupFiles: ['tools/test-runtime.ts'], testTimeout: 60_000, hoo
 
 export default defineConfig({
   test: {
+    globalSetup: ['tools/test-build.ts'],
     projects: [
       {
         test: {

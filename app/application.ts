@@ -68,7 +68,7 @@ export async function runApplication(host: Host, runtime: Runtime): Promise<void
   // A step that only serves comfort must not keep the window from opening.
   await attempt('Leftover engine processes', killEngineProcesses);
   // The page asks for its settings as soon as it is there, so the services that answer are built before it.
-  await attempt('Services', () => buildServices(serviceMediator, serviceRegistry, host.life));
+  await attempt('Services', () => buildServices(serviceMediator, serviceRegistry, host));
   await orExit(host, () => openWindow(shell, views));
   void attempt('Admin login', () => views.bringBackAdminLogin());
   await attempt('Services', () => startServices(shell, serviceRegistry, views));

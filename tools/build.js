@@ -12,7 +12,9 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { createRequire } from 'node:module';
@@ -29,7 +31,29 @@ const resourcesDir = join(dist, 'resources');
 const engineDir = join(resourcesDir, 'python');
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 
+/** Holds the kind of the last whole build; its time is when that build began. */
+const stamp = join(dist, '.built');
+
+/** Builds only when something has changed since, for who wants the built application again and again. */
+export async function buildWhenChanged() {
+  const isOfThisKind = existsSync(stamp) && readFileSync(stamp, 'utf8') === kindOf(false);
+  if (!isOfThisKind || lastChange() >= statSync(stamp).mtimeMs) await buildApplication();
+}
+
+/** @param {boolean} development */
+const kindOf = (development) => (development ? 'development' : 'production');
+
+/** Also of folders, which tell of files that have gone. */
+function lastChange() {
+  const sources = ['app', 'engine', 'tools'].flatMap((folder) => [
+    folder,
+    ...readdirSync(join(root, folder), { recursive: true }).map((file) => join(folder, String(file))),
+  ]);
+  return Math.max(...[...sources, 'package-lock.json'].map((file) => statSync(join(root, file)).mtimeMs));
+}
+
 export async function buildApplication({ development = false } = {}) {
+  const began = new Date();
   await Promise.all([
     bundleForNode({ 'app/main.ts': join(appDir, 'main.js') }),
     bundleForNode(standalone('app', join(appDir, 'workers'))),
@@ -42,6 +66,8 @@ export async function buildApplication({ development = false } = {}) {
   copyNativeModules();
   writeFileSync(join(dist, 'package.json'), `${JSON.stringify({ name: 'moxtrel-bridge', version, type: 'module' })}\n`);
   writeBuildIdentity();
+  writeFileSync(stamp, kindOf(development));
+  utimesSync(stamp, began, began);
 }
 
 /** @param {Record<string, string>} entries source to bundle */

@@ -1,5 +1,5 @@
-// npm test: sets up what is missing, builds, checks types and style, and runs every test,
-// the ones in the real window included. Arguments go to the test runner.
+// npm test: sets up what is missing, checks types and style, and runs every test, the ones in the real window
+// included. The test runner builds the application first. Arguments go to it.
 import { spawnSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -8,8 +8,6 @@ import { setUp } from './setup.js';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 await setUp();
-const { buildApplication } = await import('./build.js');
-await buildApplication();
 
 step('Types', 'typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.json');
 step('Types of the pages', 'typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.page.json');

@@ -9,7 +9,7 @@ it('starts every service that has work to do at the start', async () => {
   const { host } = await createMemoryShell();
   const bus = new ServiceMediator();
   const registry = new ServiceRegistry();
-  buildServices(bus, registry, host.life);
+  buildServices(bus, registry, host);
   const atStart = Object.entries(bus._services).filter(([, service]) =>
     Object.hasOwn(Object.getPrototypeOf(service), 'start'),
   );

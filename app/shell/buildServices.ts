@@ -1,4 +1,4 @@
-import type { ApplicationLife } from '../host/index.ts';
+import type { Host } from '../host/index.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import type { ServiceRegistry } from '../service/base/ServiceRegistry.ts';
 import type { Services } from '../service/base/services.ts';
@@ -29,7 +29,7 @@ declare module '../service/base/services.ts' {
  * Builds every service and puts it on the bus and into the registry. The order is the order in which they
  * start and in which they hear of events.
  */
-export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, life: ApplicationLife): void {
+export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, host: Host): void {
   const context = { serviceMediator: bus, logger: console };
   const services = {
     settings: new SettingsService(context),
@@ -46,7 +46,7 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, l
     // Before the clean-up at the end: it finishes sheets that were accepted when the application was cut off.
     nestingComplete: new NestingComplete(context),
     sheetProduction: new SheetProduction(context),
-    update: createUpdateService(context, life),
+    update: createUpdateService(context, host.life),
     startInit: new StartInitService(context),
   } satisfies Services;
 
