@@ -67,7 +67,7 @@ export interface ApplicationLife {
   onResume(listener: () => void): Unsubscribe;
   /** Asks to quit: listeners of `onBeforeQuit` may hold it. */
   quit(): void;
-  /** Ends the process as soon as the browser has written what it keeps. A second call ends it at once. */
+  /** Ends the process as soon as the browser has written what it keeps, or takes too long for it. */
   exit(code: number): Promise<never>;
 }
 

@@ -159,9 +159,7 @@ export class ChromiumHost implements Host {
   /** Ends everything of the host, and lets the process go on. */
   async close(): Promise<void> {
     this.#server.close();
-    await this.#browser?.close();
-    // Last, because it lets go of the lock: who starts next must find nobody in the browser's folder.
-    await this.#parts.close();
+    await Promise.all([this.#browser?.close(), this.#parts.close()]);
   }
 
   async openMainWindow(options: MainWindowOptions): Promise<ChromiumWindow> {

@@ -1,6 +1,10 @@
+import { answerWithin } from '../../shared/timeLimit.ts';
 import type { DesktopParts } from '../desktop/index.ts';
 import type { ApplicationLife, Unsubscribe } from '../index.ts';
 import { Listeners } from './Listeners.ts';
+
+/** Longer than a browser gets that does not end by itself. */
+const END_LIMIT_MS = 4000;
 
 /** From the start of the application to its end. */
 export class Life implements ApplicationLife {
@@ -8,11 +12,11 @@ export class Life implements ApplicationLife {
   readonly #mainWindowLost = new Listeners<[]>();
   readonly #beforeQuit = new Listeners<[quit: { hold(): void }]>();
   #isQuitting = false;
-  #isExiting = false;
+  #ended: Promise<unknown> | undefined;
 
   constructor(
     private readonly desktop: DesktopParts['life'],
-    /** Ends everything that the host runs, within a time limit. */
+    /** Ends everything that the host runs. */
     private readonly endAll: () => Promise<unknown>,
   ) {}
 
@@ -54,10 +58,8 @@ export class Life implements ApplicationLife {
 
   async exit(code: number): Promise<never> {
     this.#isQuitting = true;
-    if (!this.#isExiting) {
-      this.#isExiting = true;
-      await this.endAll().catch(() => undefined); // There is nothing left to do about it.
-    }
+    this.#ended ??= answerWithin(END_LIMIT_MS, this.endAll());
+    await this.#ended.catch(() => undefined); // There is nothing left to do about it.
     process.exit(code);
   }
 }

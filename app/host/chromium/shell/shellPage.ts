@@ -135,6 +135,12 @@ const shell = {
   },
 };
 
+function nameOf(url) {
+  if (!URL.canParse(url)) return url;
+  const { origin, host, protocol } = new URL(url);
+  return origin === '${APP_ORIGIN}' ? '${NAME}' : host || protocol;
+}
+
 /** What a page says or asks with alert() or confirm(), under its name. The page stands still until it is answered. */
 function showDialog(frame, { url, messageType, messageText, dialog: answer }) {
   const box = document.createElement('dialog');
@@ -143,8 +149,7 @@ function showDialog(frame, { url, messageType, messageText, dialog: answer }) {
   const buttons = document.createElement('form');
   const [ok, cancel] = { ko: ['확인', '취소'], ja: ['OK', 'キャンセル'] }[navigator.language.slice(0, 2)] ?? ['OK', 'Cancel'];
   const button = (label, value) => Object.assign(document.createElement('button'), { textContent: label, value });
-  const { origin, host, protocol } = new URL(url);
-  name.textContent = origin === '${APP_ORIGIN}' ? '${NAME}' : host || protocol;
+  name.textContent = nameOf(url);
   message.textContent = messageText;
   buttons.method = 'dialog';
   buttons.append(button(ok, 'ok'));
