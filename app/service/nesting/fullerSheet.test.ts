@@ -22,7 +22,7 @@ async function placedJob(groups: SamplePart[][]) {
 /** In this thread, and the same in every run. */
 async function pack(request: PackingRequest) {
   const best = new SharedSheet(200);
-  let looks = 150;
+  let looks = 2000;
   new SheetSearch(request, best, 0, () => best.hasEnded || looks-- <= 0).run();
   return best.read();
 }

@@ -102,8 +102,11 @@ export class Layout {
     this.bands.set(copy, x - gap, y - gap, x + this.shapes.width[shape]! + gap, y + this.shapes.height[shape]! + gap);
   }
 
-  /** What the copy would overlap at (x, y), weighted; gives up as soon as it is not below `most`. */
-  overlap(copy: number, shape: number, x: number, y: number, most: number): number {
+  /**
+   * What the copy would overlap at (x, y), weighted; gives up as soon as it is not below `most`. A rough answer may be
+   * too low.
+   */
+  overlap(copy: number, shape: number, x: number, y: number, most: number, isRough = false): number {
     const { shapes, weight, bands, count } = this;
     const { near, words } = bands;
     bands.find(x, y, x + shapes.width[shape]!, y + shapes.height[shape]!);
@@ -115,9 +118,9 @@ export class Layout {
         if (other >= count) return sum;
         if (other === copy) continue;
         const t = this.shape[other]!;
-        const dx = x - this.x[other]!;
-        const dy = y - this.y[other]!;
-        const depth = shape <= t ? shapes.pair(shape, t).depth(dx, dy) : shapes.pair(t, shape).depth(-dx, -dy);
+        const depth = isRough
+          ? shapes.roughDepth(shape, x, y, t, this.x[other]!, this.y[other]!)
+          : shapes.depth(shape, x, y, t, this.x[other]!, this.y[other]!);
         if (depth === 0) continue;
         sum += weight[row + other]! * depth;
         if (sum >= most) return sum;

@@ -58,15 +58,8 @@ export class Mover {
     for (let i = 0; i < BEST && least > 0; i++) {
       if (this.bestOverlap[i] === Infinity) break;
       const candidate = this.bestShape[i]!;
-      this.refine(
-        copy,
-        candidate,
-        this.bestX[i]!,
-        this.bestY[i]!,
-        this.bestOverlap[i]!,
-        size * FIRST_STEP,
-        size * MIDDLE_STEP,
-      );
+      const overlap = layout.overlap(copy, candidate, this.bestX[i]!, this.bestY[i]!, Infinity);
+      this.refine(copy, candidate, this.bestX[i]!, this.bestY[i]!, overlap, size * FIRST_STEP, size * MIDDLE_STEP);
       if (this.overlap >= least) continue;
       least = this.overlap;
       shape = candidate;
@@ -85,7 +78,7 @@ export class Mover {
 
   private offer(copy: number, shape: number, x: number, y: number): void {
     const most = this.bestOverlap[BEST - 1]!;
-    const overlap = this.layout.overlap(copy, shape, x, y, most);
+    const overlap = this.layout.overlap(copy, shape, x, y, most, true);
     if (overlap < most) this.keep(shape, x, y, overlap);
   }
 

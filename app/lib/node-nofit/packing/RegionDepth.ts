@@ -1,3 +1,4 @@
+import { ints, lastingFloats } from '../memory.ts';
 import type { Ring } from '../ring.ts';
 import { within } from './within.ts';
 
@@ -17,6 +18,9 @@ const OUTSIDE = 0;
 const INSIDE = 1;
 const BORDER = 2;
 
+let distances = new Float64Array(1024);
+let steps = new Int8Array(2048);
+
 /**
  * Says of every position how deep it lies in a region, that is how long the shortest way out is. In the grid's cells on
  * the border this is exact; further inside it is interpolated between the corners of a cell.
@@ -30,11 +34,12 @@ export class RegionDepth {
   private readonly perUnit: number;
   private readonly columns: number;
   private readonly rows: number;
-  private readonly kind: Uint8Array;
-  /** Of each corner of the grid: the distance to the border. */
-  private readonly corners: Float32Array;
-  /** The edges that can be the nearest in a cell on the border, found when they are first needed. */
+  /** Of each cell: OUTSIDE, INSIDE, or BORDER and its number among those on the border. */
+  private readonly kind: Int32Array;
+  /** Of each cell on the border: the edges that can be the nearest there. Found when they are first needed. */
   private readonly nearEdges: (Int32Array | undefined)[];
+  /** Of each corner of a cell: the distance to the border, or 0 as long as nobody needed it. */
+  private readonly corners: Float64Array;
   private nearestX = 0;
   private nearestY = 0;
   /** The answer of `wayOut`. */
@@ -63,8 +68,8 @@ export class RegionDepth {
     this.columns = Math.floor((maxX - minX) * this.perUnit) + 1;
     this.rows = Math.floor((maxY - minY) * this.perUnit) + 1;
     this.kind = this.windings();
-    this.corners = this.cornerDistances();
-    this.nearEdges = new Array(this.kind.length);
+    this.nearEdges = new Array(this.markBorder());
+    this.corners = lastingFloats((this.columns + 1) * (this.rows + 1)).fill(0);
   }
 
   /** 0 outside; else the distance to the border and EASE. */
@@ -75,15 +80,19 @@ export class RegionDepth {
     const c = column | 0;
     const r = row | 0;
     const cell = r * this.columns + c;
-    const kind = this.kind[cell];
+    const kind = this.kind[cell]!;
     if (kind === OUTSIDE) return 0;
-    if (kind === BORDER) return this.exactDepth(x, y, cell);
+    if (kind >= BORDER) return this.exactDepth(x, y, cell);
     const { corners } = this;
     const corner = cell + r;
     const below = corner + this.columns + 1;
+    const upperLeft = corners[corner] || this.measureCorner(corner);
+    const upperRight = corners[corner + 1] || this.measureCorner(corner + 1);
+    const lowerLeft = corners[below] || this.measureCorner(below);
+    const lowerRight = corners[below + 1] || this.measureCorner(below + 1);
     const right = column - c;
-    const top = corners[corner]! + (corners[corner + 1]! - corners[corner]!) * right;
-    const bottom = corners[below]! + (corners[below + 1]! - corners[below]!) * right;
+    const top = upperLeft + (upperRight - upperLeft) * right;
+    const bottom = lowerLeft + (lowerRight - lowerLeft) * right;
     return EASE + top + (bottom - top) * (row - r);
   }
 
@@ -111,7 +120,7 @@ export class RegionDepth {
   private end = 0;
 
   private exactDepth(x: number, y: number, cell: number): number {
-    const distance = this.findNearest(x, y, this.nearEdges[cell] ?? this.nearEdgesOf(cell));
+    const distance = this.findNearest(x, y, this.nearEdges[this.kind[cell]! - BORDER] ?? this.nearEdgesOf(cell));
     if (this.isInside(x, y)) return distance + EASE;
     return distance < EASE ? EASE - distance : 0;
   }
@@ -149,28 +158,48 @@ export class RegionDepth {
     return (x - this.nearestX) * edges[nearest + end]! + (y - this.nearestY) * edges[nearest + end + 1]! > 0;
   }
 
+  private measureCorner(corner: number): number {
+    const wide = this.columns + 1;
+    const x = this.minX + (corner % wide) / this.perUnit;
+    const y = this.minY + Math.floor(corner / wide) / this.perUnit;
+    return (this.corners[corner] = this.measureAll(x, y));
+  }
+
   private nearEdgesOf(cell: number): Int32Array {
-    const known = this.nearEdges[cell];
-    if (known) return known;
-    const { edges, perUnit } = this;
-    const halfDiagonal = Math.SQRT1_2 / perUnit;
-    const x = this.minX + ((cell % this.columns) + 0.5) / perUnit;
-    const y = this.minY + (Math.floor(cell / this.columns) + 0.5) / perUnit;
-    const distances = new Float64Array(edges.length / EDGE);
-    let least = Infinity;
-    for (let i = 0; i < distances.length; i++) {
-      distances[i] = distanceTo(edges, i * EDGE, x, y);
-      least = Math.min(least, distances[i]!);
-    }
+    const x = this.minX + ((cell % this.columns) + 0.5) / this.perUnit;
+    const y = this.minY + (Math.floor(cell / this.columns) + 0.5) / this.perUnit;
+    const limit = this.measureAll(x, y) + (2 * Math.SQRT1_2 * 1.001) / this.perUnit;
     const near: number[] = [];
-    for (let i = 0; i < distances.length; i++) if (distances[i]! <= least + 2.001 * halfDiagonal) near.push(i * EDGE);
-    return (this.nearEdges[cell] = Int32Array.from(near));
+    for (let e = 0; e < this.edges.length; e += EDGE) if (distances[e / EDGE]! <= limit) near.push(e);
+    const found = Int32Array.from(near);
+    const kind = this.kind[cell]!;
+    if (kind >= BORDER) this.nearEdges[kind - BORDER] = found;
+    return found;
+  }
+
+  /** Writes the distance to each edge into `distances` and answers the least. */
+  private measureAll(x: number, y: number): number {
+    const { edges } = this;
+    if (distances.length < edges.length / EDGE) distances = new Float64Array(edges.length);
+    let least = Infinity;
+    for (let e = 0, i = 0; e < edges.length; e += EDGE, i++) {
+      const dx = x - edges[e]!;
+      const dy = y - edges[e + 1]!;
+      const t = within(dx * edges[e + 2]! + dy * edges[e + 3]!, edges[e + 4]!);
+      const awayX = dx - t * edges[e + 2]!;
+      const awayY = dy - t * edges[e + 3]!;
+      const distance = Math.sqrt(awayX * awayX + awayY * awayY);
+      distances[i] = distance;
+      if (distance < least) least = distance;
+    }
+    return least;
   }
 
   /** Tells the cells inside from those outside, by how often the rings wind around their centres. */
-  private windings(): Uint8Array {
+  private windings(): Int32Array {
     const { edges, perUnit, columns, rows } = this;
-    const steps = new Int8Array(rows * (columns + 1));
+    if (steps.length < rows * (columns + 1)) steps = new Int8Array(rows * (columns + 1) * 2);
+    steps.fill(0, 0, rows * (columns + 1));
     for (let e = 0; e < edges.length; e += EDGE) {
       const x = (edges[e]! - this.minX) * perUnit - 0.5;
       const y = (edges[e + 1]! - this.minY) * perUnit - 0.5;
@@ -182,7 +211,7 @@ export class RegionDepth {
         steps[row * (columns + 1) + Math.min(column, columns)]! += dy > 0 ? -1 : 1;
       }
     }
-    const kind = new Uint8Array(rows * columns);
+    const kind = ints(rows * columns);
     for (let row = 0; row < rows; row++) {
       let winding = 0;
       for (let column = 0; column < columns; column++) {
@@ -193,26 +222,13 @@ export class RegionDepth {
     return kind;
   }
 
-  /**
-   * Marks the cells on the border. The corners of these know an edge nearby; all others learn from their neighbours which
-   * edge may be the nearest.
-   */
-  private cornerDistances(): Float32Array {
-    const { edges, perUnit, columns, rows, kind, minX, minY } = this;
-    const wide = columns + 1;
-    const distances = new Float32Array(wide * (rows + 1)).fill(Infinity);
-    const nearest = new Int32Array(distances.length).fill(-1);
-    const offer = (corner: number, edge: number) => {
-      if (edge < 0 || edge === nearest[corner]) return;
-      const x = minX + (corner % wide) / perUnit;
-      const distance = distanceTo(edges, edge, x, minY + Math.floor(corner / wide) / perUnit);
-      if (distance >= distances[corner]!) return;
-      distances[corner] = distance;
-      nearest[corner] = edge;
-    };
+  /** Numbers the cells that the border runs through, and answers how many there are. */
+  private markBorder(): number {
+    const { edges, perUnit, columns, rows, kind } = this;
+    let count = 0;
     for (let e = 0; e < edges.length; e += EDGE) {
-      const x = (edges[e]! - minX) * perUnit;
-      const y = (edges[e + 1]! - minY) * perUnit;
+      const x = (edges[e]! - this.minX) * perUnit;
+      const y = (edges[e + 1]! - this.minY) * perUnit;
       const dx = edges[e + 2]! * edges[e + 4]! * perUnit;
       const dy = edges[e + 3]! * edges[e + 4]! * perUnit;
       const top = Math.min(y, y + dy);
@@ -224,44 +240,19 @@ export class RegionDepth {
         const to = isLevel ? x + dx : x + dx * within((Math.min(bottom, row + 1) - y) / dy, 1);
         const last = Math.min(columns - 1, Math.floor(Math.max(from, to) + 1e-6));
         for (let column = Math.max(0, Math.floor(Math.min(from, to) - 1e-6)); column <= last; column++) {
-          kind[row * columns + column] = BORDER;
-          const corner = row * wide + column;
-          offer(corner, e);
-          offer(corner + 1, e);
-          offer(corner + wide, e);
-          offer(corner + wide + 1, e);
+          const cell = row * columns + column;
+          if (kind[cell]! < BORDER) kind[cell] = BORDER + count++;
         }
       }
     }
-    const learn = (corner: number, from: number) => offer(corner, nearest[from]!);
-    for (let pass = 0; pass < 2; pass++) {
-      for (let corner = wide + 1; corner < nearest.length; corner++) {
-        learn(corner, corner - 1);
-        learn(corner, corner - wide);
-        learn(corner, corner - wide + 1);
-      }
-      for (let corner = nearest.length - wide - 2; corner >= 0; corner--) {
-        learn(corner, corner + 1);
-        learn(corner, corner + wide);
-        learn(corner, corner + wide - 1);
-      }
-    }
-    return distances;
+    return count;
   }
 }
 
-function distanceTo(edges: Float64Array, e: number, x: number, y: number): number {
-  const dx = x - edges[e]!;
-  const dy = y - edges[e + 1]!;
-  const along = dx * edges[e + 2]! + dy * edges[e + 3]!;
-  const t = within(along, edges[e + 4]!);
-  const awayX = dx - t * edges[e + 2]!;
-  const awayY = dy - t * edges[e + 3]!;
-  return Math.sqrt(awayX * awayX + awayY * awayY);
-}
-
 function edgesOf(rings: readonly Ring[]): Float64Array {
-  const edges = new Float64Array((rings.reduce((sum, ring) => sum + ring.length, 0) / 2) * EDGE);
+  let points = 0;
+  for (const ring of rings) points += ring.length / 2;
+  const edges = lastingFloats(points * EDGE);
   let e = 0;
   for (const ring of rings) {
     const first = e;
@@ -269,7 +260,7 @@ function edgesOf(rings: readonly Ring[]): Float64Array {
       const next = i + 2 < ring.length ? i + 2 : 0;
       const dx = ring[next]! - ring[i]!;
       const dy = ring[next + 1]! - ring[i + 1]!;
-      const length = Math.hypot(dx, dy);
+      const length = Math.sqrt(dx * dx + dy * dy);
       edges[e] = ring[i]!;
       edges[e + 1] = ring[i + 1]!;
       edges[e + 2] = length && dx / length;

@@ -34,7 +34,10 @@ export class Separation {
     for (let attempt = 0; attempt < attempts; attempt++) {
       const before = least;
       for (let idle = 0; idle < patience; idle++) {
-        for (const copy of this.overlapping()) this.mover.move(copy);
+        for (const copy of this.overlapping()) {
+          if (isOver()) break;
+          this.mover.move(copy);
+        }
         let sum = layout.measure();
         if (sum === 0) return true;
         if (sum < layout.room.height * SLIGHT) {

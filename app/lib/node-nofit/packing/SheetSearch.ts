@@ -111,7 +111,7 @@ export class SheetSearch {
       const x = random() * (layout.room.width - shapes.width[shape]!);
       const y = random() * (layout.room.height - shapes.height[shape]!);
       if (x < 0 || y < 0) continue;
-      const overlap = layout.overlap(copy, shape, x, y, least);
+      const overlap = layout.overlap(copy, shape, x, y, least, true);
       if (overlap >= least) continue;
       least = overlap;
       place = { shape, x, y };

@@ -1,8 +1,9 @@
 import { withoutBays, withoutTeeth } from '../bays.ts';
 import { briefly } from '../memory.ts';
 import { grownOutline, noFitRings, type Outline, outlineOf } from '../nofit.ts';
-import { boxOf, doubleArea, positive, type Ring } from '../ring.ts';
+import { boxOf, doubleArea, moved, positive, type Ring } from '../ring.ts';
 import { simplified } from '../simpler.ts';
+import { discDepth, discsIn } from './discs.ts';
 import { RegionDepth } from './RegionDepth.ts';
 
 /** An outline that is packed in one or more turns. */
@@ -41,6 +42,8 @@ export class TurnedShapes {
   private readonly simpler: { ring: Ring; excess: number }[];
   private readonly outlines = new Map<string, Outline>();
   private readonly pairs: (ShapePair | undefined)[];
+  /** Of each shape, from the upper left corner of its box. */
+  private readonly discs: Float64Array[];
   private readonly regions = new Map<string, RegionDepth>();
 
   constructor(private readonly kinds: readonly Kind[]) {
@@ -58,6 +61,7 @@ export class TurnedShapes {
     this.left = new Float64Array(this.count);
     this.top = new Float64Array(this.count);
     this.pairs = new Array(this.count ** 2);
+    this.discs = [];
     this.simpler = kinds.map(({ ring: own, gap }) => {
       // No other part can reach through a mouth narrower than twice the gap.
       const ring = withoutTeeth(withoutBays(positive(own), 2 * gap));
@@ -67,7 +71,9 @@ export class TurnedShapes {
     let shape = 0;
     for (const [kind, { ring, turns }] of kinds.entries()) {
       for (const turn of turns) {
-        const { minX, minY, maxX, maxY } = boxOf(turnedRing(ring, turn));
+        const turned = turnedRing(ring, turn);
+        const { minX, minY, maxX, maxY } = boxOf(turned);
+        this.discs.push(discsIn(moved(turned, -minX, -minY)));
         this.kindOf[shape] = kind;
         this.turnOf[shape] = turn;
         this.left[shape] = minX;
@@ -91,6 +97,20 @@ export class TurnedShapes {
       : this.pair(other, shape).depth(otherX - x, otherY - y);
   }
 
+  /** A lower bound of the same, as long as the pair isn't known: to make it known takes a thousand times longer. */
+  roughDepth(shape: number, x: number, y: number, other: number, otherX: number, otherY: number): number {
+    const known = shape <= other ? this.pairs[shape * this.count + other] : this.pairs[other * this.count + shape];
+    if (!known) {
+      const gap = this.gapBetween(this.kindOf[shape]!, this.kindOf[other]!);
+      return discDepth(this.discs[shape]!, this.discs[other]!, x - otherX, y - otherY, gap);
+    }
+    return shape <= other ? known.depth(x - otherX, y - otherY) : known.depth(otherX - x, otherY - y);
+  }
+
+  private gapBetween(kind: number, other: number): number {
+    return Math.min(this.kinds[kind]!.gap, this.kinds[other]!.gap);
+  }
+
   private newPair(shape: number, other: number): ShapePair {
     const turn = this.turnOf[other]!;
     const relative = (((this.turnOf[shape]! - turn) % 360) + 360) % 360;
@@ -104,8 +124,7 @@ export class TurnedShapes {
     const key = `${kind} ${fixed} ${turn}`;
     let region = this.regions.get(key);
     if (!region) {
-      const gap = Math.min(this.kinds[kind]!.gap, this.kinds[fixed]!.gap);
-      const distance = gap + this.simpler[kind]!.excess + this.simpler[fixed]!.excess;
+      const distance = this.gapBetween(kind, fixed) + this.simpler[kind]!.excess + this.simpler[fixed]!.excess;
       const standing = this.outline(fixed, 0, 0);
       const moving = this.outline(kind, turn, distance);
       region = briefly(() => new RegionDepth(noFitRings(standing, moving)));
