@@ -24,6 +24,7 @@ export class ObjectCopier {
   readonly #source: mupdf.PDFDocument;
   readonly #rules: CopyRules;
   readonly #copies = new Map<number, PdfValue>();
+  #copiesPages = false;
 
   constructor(writer: PdfWriter, source: mupdf.PDFDocument, rules: CopyRules = {}) {
     this.#writer = writer;
@@ -41,6 +42,15 @@ export class ObjectCopier {
     return this.#copyWhole((waiting) => this.#renumberResources(resources, waiting));
   }
 
+  /** Everything that the document's readers can reach, pages included. Its writer finishes the copy with the answer. */
+  copyDocument(): [catalog: Reference, information: PdfDictionary] {
+    this.#copiesPages = true;
+    const trailer = this.#source.getTrailer();
+    const properties = trailer.get('Info');
+    const information = properties.isDictionary() ? this.copy(properties.resolve()) : {};
+    return [this.copy(trailer.get('Root')) as Reference, information as PdfDictionary];
+  }
+
   #copyWhole<Value>(copy: (waiting: Waiting[]) => Value): Value {
     const waiting: Waiting[] = [];
     const value = copy(waiting);
@@ -51,7 +61,7 @@ export class ObjectCopier {
   #copyObject({ number, copy, areResources }: Waiting, waiting: Waiting[]): void {
     const source = this.#source.newIndirect(number);
     const value = readObject(source.resolve());
-    if (isOfPageTree(value)) {
+    if (!this.#copiesPages && isOfPageTree(value)) {
       // An annotation or a bookmark leads back to its page, and from there to the whole document.
       this.#writer.add(null, copy);
     } else if (source.isStream()) {

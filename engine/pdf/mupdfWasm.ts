@@ -56,7 +56,7 @@ export function enlargeStack(): void {
   if (pointer && library._wasm_malloc) pointer.value = library._wasm_malloc(STACK_SIZE) + STACK_SIZE;
 }
 
-const MOST_MEMORY = 128 * 1024 * 1024;
+const MOST_MEMORY = 100 * 1024 * 1024;
 
 /** The library never gives memory back; its thread has to end for that. */
 export const hasGrown = () => (library.HEAPU8?.length ?? 0) > MOST_MEMORY;
