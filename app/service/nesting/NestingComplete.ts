@@ -2,6 +2,7 @@ import { readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../../shared/errors.ts';
+import { translateFailReason } from '../../shared/failReasons.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { Answer, NestedPartCount, Responds } from '../../shared/mediator/events.ts';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
@@ -76,7 +77,7 @@ export class NestingComplete
     } catch (error) {
       log.error(`${jobId}: the sheet was not delivered: ${messageOf(error)}`);
       const reason = error instanceof FailureToTell ? error.userMessage : messageOf(error);
-      const userMessage = t('nesting.deliveryFailed', { error: reason });
+      const userMessage = t('nesting.deliveryFailed', { error: translateFailReason(reason) });
       this.mediator.notification('NestingError', { jobId, error: messageOf(error), userMessage });
       return [];
     }

@@ -1,10 +1,10 @@
 import { localFileAddress } from '../../../../shared/address.ts';
+import { translateFailReason } from '../../../../shared/failReasons.ts';
 import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import type { PartQueueEntry } from '../common/PartList.ts';
-import { translateFailReason } from './failReasons.ts';
 
 /** One line of the part list. */
 export function partRow(part: QueuedPartRow, entry: PartQueueEntry): Markup {

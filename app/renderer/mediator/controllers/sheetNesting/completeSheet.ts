@@ -1,4 +1,5 @@
 import type { WhiteUnder } from '../../../../shared/engineCommands.ts';
+import { translateFailReason } from '../../../../shared/failReasons.ts';
 import type { SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
@@ -27,7 +28,8 @@ export async function produceSheet(sheet: number, result: SheetNestingResult): P
     whiteUnder,
   });
   if (answer.ok) return { pdfPath: answer.output, whiteUnder };
-  throw new SheetNotProduced(t('sheetNest.pdfGenerateFailed', { error: answer.error || t('sheetNest.unknownError') }));
+  const error = answer.error ? translateFailReason(answer.error) : t('sheetNest.unknownError');
+  throw new SheetNotProduced(t('sheetNest.pdfGenerateFailed', { error }));
 }
 
 function folderOfToday(): string[] {

@@ -1,4 +1,4 @@
-import { t } from '../../../i18nRenderer.ts';
+import { t } from './i18n/i18n.ts';
 
 const KEYS = new Map([
   ['ERR_NO_PDF', 'thumb.failNoPdf'],
@@ -24,12 +24,16 @@ const KEYS = new Map([
   ['PDF 변환 실패', 'thumb.failDefault'],
 ]);
 
-/** Why a part could not be prepared: a code, perhaps with a layer or a size behind a "|", or a text that says it all. */
+/**
+ * Why a part could not be prepared: a code, perhaps with a layer or a size behind a "|", or a text that says it all. A
+ * sheet names the part's file before it.
+ */
 export function translateFailReason(reason: string | undefined): string {
   if (!reason) return t('thumb.failDefault');
-  const [code = '', parameter = ''] = reason.split('|');
+  const [, file = '', fault = reason] = /^(.*: )(ERR_.*)$/s.exec(reason) ?? [];
+  const [code = '', parameter = ''] = fault.split('|');
   const key = KEYS.get(code);
-  if (key) return t(key, { layers: parameter, size: parameter });
+  if (key) return file + t(key, { layers: parameter, size: parameter });
   const [, layers] = /^레이어 '(.*)'에서 경로 없음$/s.exec(reason) ?? [];
   return layers === undefined ? reason : t('thumb.failNoPathInLayer', { layers });
 }

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import en from '../locales/en.json' with { type: 'json' };
+import ja from '../locales/ja.json' with { type: 'json' };
+import ko from '../locales/ko.json' with { type: 'json' };
+import { translateFailReason } from './failReasons.ts';
+import { changeLanguage, initI18n } from './i18n/i18n.ts';
+import { PDF_FAULTS } from './partFaults.ts';
+
+test('every fault of a PDF has words in each language, also behind the name of its file', async () => {
+  await initI18n('ko', { ko: { translation: ko }, en: { translation: en }, ja: { translation: ja } });
+  const languages = ['ko', 'en', 'ja'];
+  const texts = new Set<string>();
+  for (const language of languages) {
+    await changeLanguage(language);
+    for (const fault of PDF_FAULTS) texts.add(translateFailReason(fault));
+  }
+  expect(texts.size).toBe(languages.length * PDF_FAULTS.length);
+  expect([...texts].filter((text) => /ERR_|thumb\./.test(text))).toEqual([]);
+  expect(translateFailReason('menu: A.pdf: ERR_NO_PDF')).toBe(`menu: A.pdf: ${translateFailReason('ERR_NO_PDF')}`);
+});
