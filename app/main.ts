@@ -33,7 +33,11 @@ async function start(): Promise<void> {
     userDataDir,
     fontsDir: join(resourcesDir, 'assets/fonts'),
     log: (message) => console.log(`[Host] ${message}`),
-    ...(!isPackaged && { debuggingPort: debuggingPort() }),
+    ...(!isPackaged && {
+      debuggingPort: debuggingPort(),
+      // A web service that is played on this machine has pages to show, too.
+      browserArguments: ['--disable-features=LocalNetworkAccessChecks'],
+    }),
     ...(options.includes('--headless') && { headless: true }),
   });
   quitOnSignal(host);

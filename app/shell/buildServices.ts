@@ -7,6 +7,7 @@ import { DBService } from '../service/database/DBService.ts';
 import { SheetDBService } from '../service/database/SheetDBService.ts';
 import { PolygonService } from '../service/groupflow/PolygonService.ts';
 import { HotFolderService } from '../service/hotfolder/HotFolderService.ts';
+import { IllustratorMediator } from '../service/illustrator/IllustratorMediator.ts';
 import { QKIdentityService } from '../service/link/QKIdentityService.ts';
 import { SocketService } from '../service/link/SocketService.ts';
 import { NestingComplete } from '../service/nesting/NestingComplete.ts';
@@ -17,10 +18,13 @@ import { SettingsService } from '../service/settings/SettingsService.ts';
 import { StartInitService } from '../service/startInit/StartInitService.ts';
 import { SvgService } from '../service/svg/SvgService.ts';
 import { createUpdateService, type UpdateService } from './updates/index.ts';
+import { adminLoginId } from './views/adminLoginStatus.ts';
+import { PodAdminService } from './views/PodAdminService.ts';
 
 declare module '../service/base/services.ts' {
-  /** Replacing the application is the shell's own business, but the service answers on the bus like any other. */
+  /** Services that work with what only the shell has; they answer on the bus like any other. */
   interface Services {
+    podAdmin: PodAdminService;
     update: UpdateService;
   }
 }
@@ -43,6 +47,8 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, h
     nesting: new NestingService(context),
     identity: new QKIdentityService(context),
     socket: new SocketService(context),
+    podAdmin: new PodAdminService(context, () => adminLoginId(host)),
+    illustrator: new IllustratorMediator(context),
     // Before the clean-up at the end: it finishes sheets that were accepted when the application was cut off.
     nestingComplete: new NestingComplete(context),
     sheetProduction: new SheetProduction(context),

@@ -15,7 +15,6 @@ export interface ServiceLookup {
  */
 interface ComingServices {
   r2: CustomerIntake;
-  illustrator: { readonly connected: boolean };
 }
 
 /** The two ways to run a command of the engine program. */

@@ -7,8 +7,8 @@ export interface Message {
   readonly [field: string]: unknown;
 }
 
-/** Short enough for a test to see a silent line noticed; the real peers wait 45 seconds. */
-const PING = { pingInterval: 300, pingTimeout: 300 };
+/** A test sees a silent line noticed, and an application that is busy for a moment is not taken for one. */
+const PING = { pingInterval: 500, pingTimeout: 2500 };
 
 /**
  * A peer of the application, played on this machine. Its lines can be ended, cut, silenced and refused, which is how

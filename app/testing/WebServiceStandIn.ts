@@ -5,6 +5,7 @@ import { type Message, SocketStandIn } from './SocketStandIn.ts';
 import { answerWithFile, type FileFault, type ServedFile } from './servedFile.ts';
 
 export const LOGIN_COOKIE = 'wordpress_logged_in_1=very-secret';
+export const LOGIN_ID = 'shop-1';
 
 type Body = Readonly<Record<string, unknown>>;
 type Endpoint =
@@ -215,10 +216,16 @@ export class WebServiceStandIn extends SocketStandIn {
 
   #showPage(url: string, cookie: string | undefined, response: ServerResponse): void {
     this.pages.push({ url, cookie });
-    const login = url.startsWith('/login') && { 'set-cookie': `${LOGIN_COOKIE}; Path=/; Max-Age=3600` };
+    const isLogin = url.startsWith('/login');
+    const cookies = [LOGIN_COOKIE, `moxtrel_login_id=${LOGIN_ID}`].map((one) => `${one}; Path=/; Max-Age=3600`);
+    const login = isLogin && { 'set-cookie': cookies };
     response.writeHead(200, { 'content-type': 'text/html', ...login });
     response.end(`<!doctype html><body style="font: 24px sans-serif; color: white">A page of the web service: ${url}
-      <script>addEventListener('message', ({ data }) => { window.heard = data; })</script>`);
+      <script>
+        addEventListener('message', ({ data }) => { window.heard = data; });
+        const post = (type, payload) => postMessage({ type, payload, nonce: window.qkAdmin?.nonce });
+        if (${isLogin} && window.qkAdmin) post('QK_ADMIN_LOGIN_SUCCESS', { userId: '${LOGIN_ID}' });
+      </script>`);
   }
 }
 

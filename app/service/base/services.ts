@@ -2,6 +2,7 @@ import type { DBService } from '../database/DBService.ts';
 import type { SheetDBService } from '../database/SheetDBService.ts';
 import type { PolygonService } from '../groupflow/PolygonService.ts';
 import type { HotFolderService } from '../hotfolder/HotFolderService.ts';
+import type { IllustratorMediator } from '../illustrator/IllustratorMediator.ts';
 import type { QKIdentityService } from '../link/QKIdentityService.ts';
 import type { SocketService } from '../link/SocketService.ts';
 import type { NestingComplete } from '../nesting/NestingComplete.ts';
@@ -26,6 +27,7 @@ export interface Services {
   nesting: NestingService;
   identity: QKIdentityService;
   socket: SocketService;
+  illustrator: IllustratorMediator;
   nestingComplete: NestingComplete;
   sheetProduction: SheetProduction;
   startInit: StartInitService;

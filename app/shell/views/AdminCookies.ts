@@ -28,11 +28,8 @@ export class AdminCookies {
     return this.host.session(ADMIN_PARTITION);
   }
 
-  /** All cookies that the admin host gets from the admin view. */
-  async ofHost(): Promise<Cookie[]> {
-    const { hostname } = new URL(webService.origin);
-    const cookies = await this.session.cookies();
-    return cookies.filter(({ domain }) => (isHostOnly(domain) ? domain === hostname : isWithin(hostname, domain)));
+  ofHost(): Promise<Cookie[]> {
+    return adminCookies(this.host);
   }
 
   /** Resolves when the login of the last run is there, also if the browser has lost it meanwhile. */
@@ -115,6 +112,13 @@ export class AdminCookies {
   private deleteBackup(): Promise<void> {
     return rm(this.backupFile, { force: true });
   }
+}
+
+/** All cookies that the admin host gets from the admin view. */
+export async function adminCookies(host: Pick<Host, 'session'>): Promise<Cookie[]> {
+  const { hostname } = new URL(webService.origin);
+  const cookies = await host.session(ADMIN_PARTITION).cookies();
+  return cookies.filter(({ domain }) => (isHostOnly(domain) ? domain === hostname : isWithin(hostname, domain)));
 }
 
 export function isSessionCookie({ name }: Cookie): boolean {

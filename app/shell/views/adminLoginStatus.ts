@@ -1,8 +1,8 @@
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Cookie } from '../../host/index.ts';
+import type { Cookie, Host } from '../../host/index.ts';
 import type { ShellContext } from '../context.ts';
-import { type AdminCookies, isSessionCookie } from './AdminCookies.ts';
+import { type AdminCookies, adminCookies, isSessionCookie } from './AdminCookies.ts';
 
 const LOGIN_ID = 'moxtrel_login_id';
 
@@ -16,12 +16,21 @@ export async function reportAdminLoginStatus({ host, bus, runtime }: ShellContex
     });
     bus.notification('AdminLoginStatus', {
       loggedIn: admin.some((cookie) => (isSessionCookie(cookie) || cookie.name === LOGIN_ID) && isValid(cookie)),
-      loginId: admin.find(({ name }) => name === LOGIN_ID)?.value ?? null,
+      loginId: loginIdIn(admin),
       ts: Date.now(),
     });
   } catch {
     // The status is reported again after the next page load.
   }
+}
+
+/** Who is logged in on the admin pages. */
+export async function adminLoginId(host: Pick<Host, 'session'>): Promise<string | null> {
+  return loginIdIn(await adminCookies(host));
+}
+
+function loginIdIn(cookies: readonly Cookie[]): string | null {
+  return cookies.find(({ name }) => name === LOGIN_ID)?.value ?? null;
 }
 
 /** A cookie that ends with the session says nothing about a login. */

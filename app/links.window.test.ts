@@ -1,0 +1,93 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { makePdf } from '../engine/testing/makePdf.ts';
+import { TestApplication } from './testApplication.ts';
+import { PluginStandIn } from './testing/PluginStandIn.ts';
+import { LOGIN_ID, WebServiceStandIn } from './testing/WebServiceStandIn.ts';
+import { pageOf } from './testPage.ts';
+
+const web = await new WebServiceStandIn().open();
+const plugin = await new PluginStandIn().open();
+const application = new TestApplication();
+const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
+const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
+const { run, click, shows } = pageOf(application);
+
+const layers = [{ name: 'Knife', fixed: true }];
+
+beforeAll(async () => {
+  mkdirSync(inUserData('settings'), { recursive: true });
+  const save = (name: string, record: object) =>
+    writeFileSync(inUserData('settings', `${name}.json`), JSON.stringify(record));
+  save('language', { lang: 'en' });
+  save('hotfolder', { hotFolderPath: inUserData('drop'), enabled: true });
+  save('nesting_options', { outputPath: inUserData('out'), width: 300, height: 200, layers, skipNestingConfirm: true });
+  mkdirSync(inUserData('drop'));
+  makePdf(inUserData('drop', 'a.pdf'), { size: [80, 80], content: '0 0 60 60 re f' });
+  // The browser in which the user logs in is played by `completeLogin`.
+  Object.assign(process.env, {
+    QK_WEB_SERVICE: web.setting,
+    QK_CEP_URL: plugin.setting,
+    QK_TEST_OPEN_EXTERNAL: 'skip',
+  });
+  await application.startForTools();
+});
+afterAll(async () => {
+  await application.remove();
+  await Promise.all([web.close(), plugin.close()]);
+});
+
+it('logs the user in', async () => {
+  await soon(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1));
+  await shows('#moxtrelStatus', 'Moxtrel Not Connected');
+  await click('#moxtrelStatus');
+  await soon(() => expect(web.heard('auth_init')).toHaveLength(1));
+  web.completeLogin();
+  await shows('#moxtrelStatus', 'shop@print.example');
+});
+
+it('leads who logs in on the admin pages to the own shop', async () => {
+  await run(`qk.send('qk:admin:toggle')`);
+  await soon(() => expect(web.pages.map(({ url }) => url)).toContain(`/shop/?t=100&id=${LOGIN_ID}`));
+  await soon(() => expect(web.heard('login')).toMatchObject([{ login_id: LOGIN_ID, token: web.token }]));
+  await run(`qk.send('qk:admin:close')`);
+});
+
+it('delivers what is handed over while the web service is away', async () => {
+  const hand = (feature_key: string) =>
+    run(
+      `qk.notify('SocketClientToServer', ${JSON.stringify({ type: 'QK.COMMON', action: 'feature_log', feature_key })})`,
+    );
+  const arrived = () => web.heard('feature_log').map(({ feature_key, token }) => [feature_key, token]);
+  web.received.length = 0;
+  await run(
+    `qk.on('mediator:event', ({ event }) => { window.isOffline ||= event === 'SocketDisconnect'; }), undefined`,
+  );
+  web.unplug();
+  await soon(async () => expect(await run('window.isOffline')).toBe(true));
+  for (const feature of ['a', 'b', 'c']) await hand(feature);
+  web.plugIn();
+  await soon(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1));
+  await hand('d');
+  await soon(() => expect(arrived()).toEqual(['a', 'b', 'c', 'd'].map((feature) => [feature, web.token])));
+  expect(application.log()).toContain('reconnect=true');
+  expect(application.log()).not.toContain(web.token);
+});
+
+it('opens a confirmed sheet in the design application, whose light follows the link', async () => {
+  await click('[data-menu=keyring-irregular]');
+  await shows('#illuStatus', 'Illustrator Connected');
+  plugin.unplug();
+  await shows('#illuStatus', 'Illustrator Not Connected');
+  plugin.plugIn();
+  await shows('#illuStatus', 'Illustrator Connected');
+  expect(plugin.accessKeys).toContain(web.token);
+
+  await shows('#nestThumbsCount', 'Waiting: 1');
+  await click('#startNesting');
+  await soon(() => expect(plugin.heard('QK_NEST_RESULT')).toHaveLength(1));
+  const [opened] = plugin.heard('QK_NEST_RESULT');
+  expect(opened).toMatchObject({ layers, spotColorOption: { spotName: 'CutContour', tint: 1 } });
+  expect(existsSync(String(opened?.['filePath']))).toBe(true);
+});
