@@ -183,6 +183,7 @@ function copyEngineProgram() {
   mkdirSync(engineDir, { recursive: true });
   cpSync(join(root, 'engine/moxtrel_tool.sh'), program);
   chmodSync(program, 0o755);
+  place(join(root, 'node_modules/pdfjs-dist/wasm/jbig2.wasm'), join(engineDir, 'jbig2.wasm'));
 }
 
 function copyNativeModules() {

@@ -4,6 +4,7 @@ import type { CutLineFault } from '../../app/shared/partFaults.ts';
 import { writeWhole } from '../files.ts';
 import { type Curve, toCurve, toRing } from '../pdf/curves.ts';
 import { CutLineFinder } from '../pdf/cutLines.ts';
+import { unpackJbig2 } from '../pdf/jbig2.ts';
 import { joinCurves } from '../pdf/joinCurves.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
@@ -55,6 +56,7 @@ function findCutLine(
   const { lines, isThere } = new CutLineFinder(search.layer.split(',')).readPage(page);
   if (!isThere) {
     if (!search.fallback_image_area) return { fault: 'ERR_CUTLINE_NOT_FOUND' };
+    unpackJbig2(page.getObject());
     const silhouette = readSilhouette(page, search.image_area_dpi || DEFAULT_DPI);
     return silhouette.length ? { curves: withoutGaps(silhouette), source: 'image_area' } : { fault: 'ERR_NO_PATHS' };
   }

@@ -1,5 +1,6 @@
 import type { EngineCommands } from '../../app/shared/engineCommands.ts';
 import { writeWhole } from '../files.ts';
+import { unpackJbig2 } from './jbig2.ts';
 import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
 import { withPdf } from './openPdf.ts';
@@ -22,6 +23,7 @@ export type DrawnPage = EngineCommands['pdf_thumb']['result'];
 export function drawThumbnail({ pdfPath, outputPath, width }: Thumbnail): DrawnPage {
   return withPdf(pdfPath, (pdf) => {
     showOverprint(pdf.findPage(0));
+    unpackJbig2(pdf.findPage(0));
     const page = loadPrintedPage(pdf);
     try {
       const [left, top, right, bottom] = page.getBounds();
