@@ -70,6 +70,7 @@ export class JobThreads<Job, Result> {
     await Promise.all(done);
     clearInterval(helpers);
     if (this.#busy.size) return; // Another request is not done yet.
+    clearTimeout(this.#end);
     this.#end = setTimeout(() => {
       for (const thread of this.#idle.splice(0)) void thread.terminate();
     }, IDLE_BEFORE_END);

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import type { CutLineSource } from '../../app/shared/engineCommands.ts';
 import { type CutLineFault, isPdfFault, type PdfFault } from '../../app/shared/partFaults.ts';
 import { jobsWithoutOutline, takesCutLineFromPdf } from '../hotfolder/queuedJobs.ts';
@@ -8,10 +8,15 @@ import type { CutLineJob } from '../outline/makeCutLine.ts';
 import { mupdfWasm } from '../pdf/mupdfWasm.ts';
 import type { Command } from '../runCommand.ts';
 
-const threads = new JobThreads<CutLineJob & { jobId: string }, CutLineSource | { fault: CutLineFault }>(
-  'cutLine.worker',
-  { shared: { mupdfWasm }, worthAThread: 3 },
-);
+interface PartJob extends CutLineJob {
+  jobId: string;
+  size: number;
+}
+
+const threads = new JobThreads<PartJob, CutLineSource | { fault: CutLineFault }>('cutLine.worker', {
+  shared: { mupdfWasm },
+  worthAThread: 3,
+});
 
 export const run: Command<'pdf_to_svg'> = async (payload, send) => {
   if ('input' in payload) {
@@ -23,13 +28,15 @@ export const run: Command<'pdf_to_svg'> = async (payload, send) => {
   const fail = (jobId: string, error: CutLineFault | PdfFault) => send({ job_id: jobId, ok: false, error });
   const begun = new Set<string>();
   await withNewcomers(async () => {
-    const jobs: (CutLineJob & { jobId: string })[] = [];
+    const jobs: PartJob[] = [];
     for (const job of jobsWithoutOutline(payload.hotfolder_dir)) {
       if (begun.has(job.id) || !takesCutLineFromPdf(job)) continue;
       begun.add(job.id);
-      if (existsSync(job.pdf)) jobs.push({ jobId: job.id, pdfPath: job.pdf, outputPath: job.cutLine, search: payload });
-      else fail(job.id, 'ERR_PDF_NOT_FOUND');
+      const size = statSync(job.pdf, { throwIfNoEntry: false })?.size;
+      if (size === undefined) fail(job.id, 'ERR_PDF_NOT_FOUND');
+      else jobs.push({ jobId: job.id, size, pdfPath: job.pdf, outputPath: job.cutLine, search: payload });
     }
+    jobs.sort((one, other) => one.size - other.size); // Most small files are quick, and so are soon on the list.
     await threads.run(jobs, ({ jobId }, outcome) => {
       if ('error' in outcome) {
         fail(jobId, isPdfFault(outcome.error) ? outcome.error : `ERR_CONVERSION_FAILED_IN_LAYER|${payload.layer}`);

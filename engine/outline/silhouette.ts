@@ -9,6 +9,9 @@ const MOST_PIXELS = 9_000_000;
 
 const STRIP_PIXELS = 1_000_000;
 
+/** In milliseconds. Where reading the page takes long, fewer strips are quicker. */
+const SLOW_STRIP = 500;
+
 /** Single dots, in square points: half a millimetre across. */
 const SMALLEST_AREA = 2;
 
@@ -31,9 +34,12 @@ export function readSilhouette(page: mupdf.PDFPage, dpi: number, mostPixels = MO
  */
 function drawOpacity(page: mupdf.PDFPage, matrix: mupdf.Matrix, width: number, height: number): Uint8Array {
   const opacity = new Uint8Array((width + 2) * (height + 2));
-  const stripHeight = Math.ceil(STRIP_PIXELS / width);
-  for (let top = 0; top < height; top += stripHeight) {
-    drawStrip(page, matrix, [0, top, width, Math.min(height, top + stripHeight)], opacity);
+  let stripHeight = Math.ceil(STRIP_PIXELS / width);
+  for (let top = 0, bottom = 0; top < height; top = bottom) {
+    const begun = performance.now();
+    bottom = Math.min(height, top + stripHeight);
+    drawStrip(page, matrix, [0, top, width, bottom], opacity);
+    if (performance.now() - begun > SLOW_STRIP) stripHeight *= 4;
   }
   return opacity;
 }

@@ -1,7 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { workerData } from 'node:worker_threads';
-
 import { STACK_POINTER, withStackPointer } from './stackPointer.ts';
 
 interface Instance {

@@ -66,7 +66,7 @@ function faultBehind(error: unknown, path: string, file: number): unknown {
   if (!(error instanceof Error) || error.name !== 'Error' || 'syscall' in error || isPdfFault(error.message)) {
     return error;
   }
-  if (/\balloc|stack overflow/.test(error.message)) return fault('ERR_PDF_TOO_COMPLEX', error);
+  if (/[mc]alloc|stack overflow/.test(error.message)) return fault('ERR_PDF_TOO_COMPLEX', error);
   if (/encryption/.test(error.message)) return fault('ERR_PDF_PASSWORD', error);
   if (!beginsAsPdf(file)) return fault('ERR_NO_PDF', error);
   return fault(hasItsEnd(path, '.pdf', MOST_BEHIND_END) ? 'ERR_PDF_DAMAGED' : 'ERR_PDF_INCOMPLETE', error);
