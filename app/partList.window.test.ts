@@ -115,6 +115,11 @@ it('keeps ticks, focus and quantities when the list changes under the hand, also
 });
 
 it('deletes the ticked parts with their folders, and finds the others after a reload', async () => {
+  await run(`void qk.on('mediator:event', ({ event, data }) => {
+    if (event === 'ReceiveQueuedList') window.firstList ??= data;
+  })`);
+  await run(`qk.notify('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' })`);
+  await vi.waitFor(async () => expect(await run('firstList.queuedFolders.length')).toBe(2), soon);
   await run(`document.querySelector('${row('blank.pdf')}').focus()`);
   await click('#keyringDeleteSelected');
   await shows('#deleteConfirmOverlay .question', '삭제하시겠습니까?');
@@ -122,6 +127,11 @@ it('deletes the ticked parts with their folders, and finds the others after a re
   await shows('#nestThumbsCount', '대기: 1');
   expect(readdirSync(inUserData('hotfolder', 'queued'))).toHaveLength(1);
   expect(await focused()).toMatch(/^thumb-item.* of heart <1>\.pdf$/);
+  // A list that was read before the deletion comes late, with a part that is new.
+  await run(`firstList.queuedFolders.push({ ...firstList.queuedFolders[0], job_id: 'new', file_name: 'new.pdf' })`);
+  await run(`qk.notify('HOTFOLDER.RECEIVE_QUEUED_LIST', firstList)`);
+  await vi.waitFor(async () => expect(await run(partNames)).toContain('new.pdf'), soon);
+  expect(await run(partNames)).not.toContain('blank.pdf');
 
   await application.reload();
   await vi.waitFor(async () => {

@@ -7,7 +7,7 @@ import {
 } from '../../shared/mediator/defaultOptions.ts';
 import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
 import { perMM } from '../../shared/units.ts';
-import { applyNestingOptions, type NestingConfig } from './nestingOptions.ts';
+import { applyNestingOptions, type NestingConfig, productOptions } from './nestingOptions.ts';
 
 const defaults = (): NestingConfig => ({
   perMM,
@@ -93,5 +93,14 @@ describe('nesting options in the configuration', () => {
       expected[block] = typeof values === 'object' ? { ...expected[block], ...values } : values;
     }
     expect(config).toEqual(expected);
+  });
+
+  it.each([
+    ['the settings window shows, where the record says nothing', undefined, [0, 180]],
+    ['the record says', '0,90', [0, 90]],
+    ['an older record lists', [0, 90, 180, 270], [0, 90, 180, 270]],
+  ])('allows the turns that %s', (_what, nfpRotations, turns) => {
+    const record = { nfpRotations } as NestingOptionsRecord;
+    expect(productOptions('nesting_options', record).nestOptions).toMatchObject({ nfpRotations: turns, gap: 2 });
   });
 });

@@ -30,10 +30,15 @@ export function productOptions(key: NestingKey, record: NestingOptionsRecord | n
     whiteUnderOption: defaultWhiteUnderOption(),
     cutLineOption: defaultCutLineOption(),
   };
-  // What an older record leaves out counts as the settings window shows it.
-  const inUse = record && key === 'nesting_options' ? { ...record, ...valuesOf(freeformFields, record) } : record;
-  if (inUse) applyNestingOptions(inUse, options);
+  if (record) applyNestingOptions(key === 'nesting_options' ? asShown(record) : record, options);
   return options;
+}
+
+/** What an older record leaves out counts as the settings window shows it. */
+function asShown(record: NestingOptionsRecord): NestingOptionsRecord {
+  const values = valuesOf(freeformFields, record);
+  // Such a record may allow turns that the window does not offer.
+  return { ...record, ...values, nfpRotations: record.nfpRotations || values.nfpRotations };
 }
 
 /** Has the configuration follow a product; nothing of another one's options stays. */

@@ -19,8 +19,4 @@ export const jigPlacement: Screen = {
     jigPlacementSettingsMediator: JigPlacementSettingsMediator,
     jigPlacementThumbMediator: JigPlacementThumbMediator,
   },
-  settings: {
-    text: 'jigSettings.title',
-    open: ({ jigPlacementSettingsMediator }) => jigPlacementSettingsMediator.open(),
-  },
 };

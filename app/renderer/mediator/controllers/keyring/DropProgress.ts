@@ -29,12 +29,13 @@ export class DropProgress {
    * Outlines and thumbnails may be reported complete by one list or by two. Such a report can also mean the files that
    * came before these: then a part in the list still waits.
    */
-  listReceived({ queuedFolders, svgConvertComplete, thumbsComplete }: QueuedList): void {
+  listReceived({ arriving = [], queuedFolders, svgConvertComplete, thumbsComplete }: QueuedList): void {
     if (!this.#spinner.isShown) return;
     this.step();
     this.#haveOutlines ||= svgConvertComplete === true;
     this.#haveThumbnails ||= thumbsComplete === true;
-    const isAnyWaiting = (queuedFolders ?? []).some(({ ready, verify_status }) => !ready && verify_status !== 'fail');
+    const parts = [...arriving, ...(queuedFolders ?? [])];
+    const isAnyWaiting = parts.some(({ ready, verify_status }) => !ready && verify_status !== 'fail');
     if (this.#haveOutlines && this.#haveThumbnails && !isAnyWaiting) this.stop();
   }
 

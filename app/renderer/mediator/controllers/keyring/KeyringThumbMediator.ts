@@ -41,6 +41,8 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     () => Math.max(LIST_PAUSE_MS, this.itemDataMap.size * LIST_PAUSE_MS_FOR_EACH_PART),
   );
   readonly #reportedFailures = new Set<string>();
+  /** Parts that are deleted or placed in full: a list that was on its way meanwhile must not bring them back. */
+  readonly #gone = new Set<string>();
   #view: PartListView | undefined;
   /** Counts the lists received: only the newest one is drawn. */
   #latestList = 0;
@@ -90,7 +92,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     if (received !== this.#latestList) return;
     const parts = [...(list.arriving ?? []), ...(list.queuedFolders ?? [])];
     this.#drawList(
-      parts.sort((a, b) => b._createdAt - a._createdAt),
+      parts.filter(({ job_id }) => !this.#gone.has(job_id)).sort((a, b) => b._createdAt - a._createdAt),
       rule,
     );
   }
@@ -101,7 +103,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
 
   /** Parts that are placed in full go; of the others the remaining copies stay, and nobody changes their number. */
   respondToNestingRecordSaved({ fullyNested, partiallyNested }: Notifications['NestingRecordSaved']): void {
-    for (const { uuid } of fullyNested) this.itemDataMap.delete(uuid);
+    for (const { uuid } of fullyNested) this.#forget(uuid);
     for (const { uuid, remaining } of partiallyNested) {
       const entry = this.itemDataMap.get(uuid);
       if (entry) this.itemDataMap.set(uuid, { ...entry, quantity: remaining, locked: true });
@@ -165,10 +167,15 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     try {
       const userData = await window.qk.invoke('fs:getUserDataPath');
       await window.qk.invoke('fs:rmDir', joinPath(userData, 'hotfolder', 'queued', uuid));
-      this.itemDataMap.delete(uuid);
+      this.#forget(uuid);
     } catch (error) {
       console.error(`[Part list] ${uuid} was not deleted:`, error);
     }
+  }
+
+  #forget(uuid: string): void {
+    this.#gone.add(uuid);
+    this.itemDataMap.delete(uuid);
   }
 
   // ---- The page ------------------------------------------------------------------------------

@@ -29,7 +29,11 @@ export const freeformNesting: Screen = {
     },
     draw: ({ thumbnailMediator }) => thumbnailMediator.renderNestLayout(),
   },
-  settings: { text: 'header.settingsNesting', open: ({ settingsMediator }) => settingsMediator.open() },
+  settings: {
+    text: 'header.settingsNesting',
+    open: ({ settingsMediator, jigPlacementSettingsMediator }) =>
+      (config.currentNestSubtab === 'jig' ? jigPlacementSettingsMediator : settingsMediator).open(),
+  },
   guide: {
     settings: 'hotfolder',
     sub: 'hotfolderGuide.subFreeform',
