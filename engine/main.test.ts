@@ -7,6 +7,7 @@ import { afterAll, expect, test } from 'vitest';
 import type { EngineMessage, ThumbJob } from '../app/shared/engineCommands.ts';
 import { readReply } from '../app/shared/engineCommands.ts';
 import { makePdf } from './testing/makePdf.ts';
+import { nestedForms } from './testing/nestedForms.ts';
 
 const engine = resolve(import.meta.dirname, '../dist/resources/python/engine.js');
 const folder = mkdtempSync(join(tmpdir(), 'engine-'));
@@ -109,20 +110,6 @@ test('every command finds the same fault in a file, and goes on with the next', 
 
 /** Of a protection that only its maker's readers can open. */
 const PASSWORD = '/Encrypt<</Filter/Other/V 4>>';
-
-/** Each draws the next one so many times. */
-function nestedForms(depth: number, times = 1): string {
-  const form = (content: string, next = 0) =>
-    `<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Resources<<${next ? `/XObject<</X ${next} 0 R>>` : ''}>>/Length ${content.length}>>\nstream\n${content}\nendstream`;
-  const objects = [
-    '<</Type/Catalog/Pages 2 0 R>>',
-    '<</Type/Pages/Count 1/Kids[3 0 R]>>',
-    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</XObject<</X 5 0 R>>>>>>',
-    ...Array.from({ length: depth }, (_, at) => form('/X Do '.repeat(times), at + 5)),
-    form('0 0 9 9 re f'),
-  ];
-  return `%PDF-1.7\n${objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join('')}trailer\n<</Root 1 0 R>>\n%%EOF`;
-}
 
 test.each(['a daemon', 'a run at work'])(
   'the engine ends when the application that started it is killed: %s',

@@ -6,6 +6,7 @@ import { promisify } from 'node:util';
 import { afterAll, expect, test } from 'vitest';
 import { type EngineMessage, type EnginePayload, readReply } from '../../app/shared/engineCommands.ts';
 import { makePdf } from '../testing/makePdf.ts';
+import { nestedForms } from '../testing/nestedForms.ts';
 
 const engine = resolve(import.meta.dirname, '../../dist/resources/python/engine.js');
 const work = mkdtempSync(join(tmpdir(), 'parts-'));
@@ -57,6 +58,8 @@ test('prepares the queued parts that need it, each once, whatever is wrong with 
   addJob('lost', pdf);
   addJob('damaged', pdf, '');
   writeFileSync(join(work, 'queued/damaged/original.pdf'), '%PDF-1.4');
+  addJob('deep', pdf, '');
+  writeFileSync(join(work, 'queued/deep/original.pdf'), nestedForms(40));
   addJob('image', { source_type: 'image' }, '0 0 9 9 re f');
   addJob('sheet', { ...pdf, origin: 'web', order: { nest_unit: 'sheet' } }, '0 0 9 9 re f');
 
@@ -67,9 +70,13 @@ test('prepares the queued parts that need it, each once, whatever is wrong with 
     empty: { ok: false, error: 'ERR_NO_PATHS' },
     lost: { ok: false, error: 'ERR_PDF_NOT_FOUND' },
     damaged: { ok: false, error: 'ERR_PDF_INCOMPLETE' },
+    deep: { ok: true, cutline_source: 'image_area' },
   });
 
-  expect(await run(outlines)).toEqual([{ filename: 'good.svg', ok: true }]);
+  expect((await run(outlines)).toSorted((a, b) => (String(a.filename) < String(b.filename) ? -1 : 1))).toEqual([
+    { filename: 'deep.svg', ok: true },
+    { filename: 'good.svg', ok: true },
+  ]);
   // Nesting looks for these attributes by their text.
   const outline = readFileSync(drawing('good', '_flattened'), 'utf8');
   expect(outline).toMatch(/<pdf width="200" height="100"\/>\s*<transform scale="0.1" translate="0,0"\/>/);
