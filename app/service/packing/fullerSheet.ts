@@ -12,10 +12,10 @@ import { noFitGap } from '../groupflow/gaps.ts';
 import { readOutline } from '../groupflow/partOutlines.ts';
 import { gapInUnits } from '../groupflow/rowGroups.ts';
 import { allowedTurns } from '../groupflow/turns.ts';
-import { groupResult } from './groupResult.ts';
-import type { NestingJob } from './NestingJob.ts';
-import type { PlacedPart } from './records.ts';
-import { remainingItemsAfterGapFill as remainingItems } from './UnplacedParts.ts';
+import { groupResult } from '../nesting/groupResult.ts';
+import type { NestingJob } from '../nesting/NestingJob.ts';
+import type { PlacedPart } from '../nesting/records.ts';
+import { remainingItemsAfterGapFill as remainingItems } from '../nesting/UnplacedParts.ts';
 
 /** All parts of one shape. On the sheet each of them can take the place of another. */
 interface PartsAlike extends PackingPart {

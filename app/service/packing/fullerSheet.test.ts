@@ -4,10 +4,10 @@ import { config } from '../../shared/mediator/Config.ts';
 import { sampleBin, shapes, units } from '../grid/sampleSheets.ts';
 import { groupPlacers } from '../groupflow/groupPlacers.ts';
 import { type SamplePart, sampleJob } from '../groupflow/sampleJob.ts';
+import { GroupLoop } from '../nesting/groupLoop.ts';
+import { outlinesOf } from '../nesting/placedParts.ts';
 import { checkSheet } from '../placement/sheetCheck.ts';
 import { makeFuller } from './fullerSheet.ts';
-import { GroupLoop } from './groupLoop.ts';
-import { outlinesOf } from './placedParts.ts';
 
 const { marks } = sampleBin();
 const part = (name: string, outline: SamplePart['outline'], quantity = 1) => ({ name, outline, quantity });
