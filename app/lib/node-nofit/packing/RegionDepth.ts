@@ -1,5 +1,6 @@
-import { ints, lastingFloats } from '../memory.ts';
-import type { Ring } from '../ring.ts';
+import { lastingFloats } from '../memory.ts';
+import { boxOf, type Ring } from '../ring.ts';
+import { BORDER, cellsIn, markBorder, OUTSIDE } from './regionCells.ts';
 import { within } from './within.ts';
 
 /** Whoever comes this close to a region counts as inside: a position found free then stays free when it is rounded. */
@@ -14,12 +15,7 @@ const AT_END = 7;
 /** Cells along the region's longer side. */
 const CELLS = 32;
 
-const OUTSIDE = 0;
-const INSIDE = 1;
-const BORDER = 2;
-
 let distances = new Float64Array(1024);
-let steps = new Int8Array(2048);
 
 /**
  * Says of every position how deep it lies in a region, that is how long the shortest way out is. In the grid's cells on
@@ -33,13 +29,14 @@ export class RegionDepth {
   private readonly maxY: number;
   private readonly perUnit: number;
   private readonly columns: number;
-  private readonly rows: number;
-  /** Of each cell: OUTSIDE, INSIDE, or BORDER and its number among those on the border. */
-  private readonly kind: Int32Array;
+  private readonly cells: Int32Array;
   /** Of each cell on the border: the edges that can be the nearest there. Found when they are first needed. */
   private readonly nearEdges: (Int32Array | undefined)[];
   /** Of each corner of a cell: the distance to the border, or 0 as long as nobody needed it. */
   private readonly corners: Float64Array;
+  /** The answer of `findNearest`: an edge, whether one of its ends is nearest, and the place itself. */
+  private nearest = 0;
+  private end = 0;
   private nearestX = 0;
   private nearestY = 0;
   /** The answer of `wayOut`. */
@@ -48,28 +45,19 @@ export class RegionDepth {
 
   /** Outer rings have positive area, holes negative. */
   constructor(rings: readonly Ring[]) {
-    const edges = edgesOf(rings);
-    let minX = Infinity;
-    let minY = Infinity;
-    let maxX = -Infinity;
-    let maxY = -Infinity;
-    for (let e = 0; e < edges.length; e += EDGE) {
-      minX = Math.min(minX, edges[e]!);
-      minY = Math.min(minY, edges[e + 1]!);
-      maxX = Math.max(maxX, edges[e]!);
-      maxY = Math.max(maxY, edges[e + 1]!);
-    }
-    this.edges = edges;
-    this.minX = minX;
-    this.minY = minY;
-    this.maxX = maxX;
-    this.maxY = maxY;
-    this.perUnit = CELLS / Math.max(maxX - minX, maxY - minY, 1e-9);
-    this.columns = Math.floor((maxX - minX) * this.perUnit) + 1;
-    this.rows = Math.floor((maxY - minY) * this.perUnit) + 1;
-    this.kind = this.windings();
-    this.nearEdges = new Array(this.markBorder());
-    this.corners = lastingFloats((this.columns + 1) * (this.rows + 1)).fill(0);
+    this.edges = edgesOf(rings);
+    const boxes = rings.length > 0 ? rings.map(boxOf) : [{ minX: 0, minY: 0, maxX: 0, maxY: 0 }];
+    this.minX = Math.min(...boxes.map(({ minX }) => minX));
+    this.minY = Math.min(...boxes.map(({ minY }) => minY));
+    this.maxX = Math.max(...boxes.map(({ maxX }) => maxX));
+    this.maxY = Math.max(...boxes.map(({ maxY }) => maxY));
+    this.perUnit = CELLS / Math.max(this.maxX - this.minX, this.maxY - this.minY, 1e-9);
+    this.columns = Math.floor((this.maxX - this.minX) * this.perUnit) + 1;
+    const rows = Math.floor((this.maxY - this.minY) * this.perUnit) + 1;
+    const grid = { left: this.minX, top: this.minY, perUnit: this.perUnit, columns: this.columns, rows };
+    this.cells = cellsIn(rings, grid);
+    this.nearEdges = new Array(markBorder(this.cells, rings, grid));
+    this.corners = lastingFloats((this.columns + 1) * (rows + 1)).fill(0);
   }
 
   /** 0 outside; else the distance to the border and EASE. */
@@ -80,7 +68,7 @@ export class RegionDepth {
     const c = column | 0;
     const r = row | 0;
     const cell = r * this.columns + c;
-    const kind = this.kind[cell]!;
+    const kind = this.cells[cell]!;
     if (kind === OUTSIDE) return 0;
     if (kind >= BORDER) return this.exactDepth(x, y, cell);
     const { corners } = this;
@@ -116,11 +104,21 @@ export class RegionDepth {
     return depth;
   }
 
-  private nearest = 0;
-  private end = 0;
+  /** x0, y0, x1, y1 of each edge. */
+  edgeEnds(): Float64Array {
+    const { edges } = this;
+    const ends = new Float64Array((edges.length / EDGE) * 4);
+    for (let e = 0, i = 0; e < edges.length; e += EDGE, i += 4) {
+      ends[i] = edges[e]!;
+      ends[i + 1] = edges[e + 1]!;
+      ends[i + 2] = edges[e]! + edges[e + 2]! * edges[e + 4]!;
+      ends[i + 3] = edges[e + 1]! + edges[e + 3]! * edges[e + 4]!;
+    }
+    return ends;
+  }
 
   private exactDepth(x: number, y: number, cell: number): number {
-    const distance = this.findNearest(x, y, this.nearEdges[this.kind[cell]! - BORDER] ?? this.nearEdgesOf(cell));
+    const distance = this.findNearest(x, y, this.nearEdges[this.cells[cell]! - BORDER] ?? this.nearEdgesOf(cell));
     if (this.isInside(x, y)) return distance + EASE;
     return distance < EASE ? EASE - distance : 0;
   }
@@ -172,7 +170,7 @@ export class RegionDepth {
     const near: number[] = [];
     for (let e = 0; e < this.edges.length; e += EDGE) if (distances[e / EDGE]! <= limit) near.push(e);
     const found = Int32Array.from(near);
-    const kind = this.kind[cell]!;
+    const kind = this.cells[cell]!;
     if (kind >= BORDER) this.nearEdges[kind - BORDER] = found;
     return found;
   }
@@ -193,59 +191,6 @@ export class RegionDepth {
       if (distance < least) least = distance;
     }
     return least;
-  }
-
-  /** Tells the cells inside from those outside, by how often the rings wind around their centres. */
-  private windings(): Int32Array {
-    const { edges, perUnit, columns, rows } = this;
-    if (steps.length < rows * (columns + 1)) steps = new Int8Array(rows * (columns + 1) * 2);
-    steps.fill(0, 0, rows * (columns + 1));
-    for (let e = 0; e < edges.length; e += EDGE) {
-      const x = (edges[e]! - this.minX) * perUnit - 0.5;
-      const y = (edges[e + 1]! - this.minY) * perUnit - 0.5;
-      const dx = edges[e + 2]! * edges[e + 4]! * perUnit;
-      const dy = edges[e + 3]! * edges[e + 4]! * perUnit;
-      const last = Math.max(y, y + dy);
-      for (let row = Math.ceil(Math.min(y, y + dy)); row < last; row++) {
-        const column = Math.max(0, Math.ceil(x + dx * within((row - y) / dy, 1)));
-        steps[row * (columns + 1) + Math.min(column, columns)]! += dy > 0 ? -1 : 1;
-      }
-    }
-    const kind = ints(rows * columns);
-    for (let row = 0; row < rows; row++) {
-      let winding = 0;
-      for (let column = 0; column < columns; column++) {
-        winding += steps[row * (columns + 1) + column]!;
-        kind[row * columns + column] = winding === 0 ? OUTSIDE : INSIDE;
-      }
-    }
-    return kind;
-  }
-
-  /** Numbers the cells that the border runs through, and answers how many there are. */
-  private markBorder(): number {
-    const { edges, perUnit, columns, rows, kind } = this;
-    let count = 0;
-    for (let e = 0; e < edges.length; e += EDGE) {
-      const x = (edges[e]! - this.minX) * perUnit;
-      const y = (edges[e + 1]! - this.minY) * perUnit;
-      const dx = edges[e + 2]! * edges[e + 4]! * perUnit;
-      const dy = edges[e + 3]! * edges[e + 4]! * perUnit;
-      const top = Math.min(y, y + dy);
-      const bottom = Math.max(y, y + dy);
-      const isLevel = Math.abs(dy) < 1e-6;
-      for (let row = Math.floor(top); row <= bottom && row < rows; row++) {
-        // Of an almost level edge it isn't sure where it enters the row.
-        const from = isLevel ? x : x + dx * within((Math.max(top, row) - y) / dy, 1);
-        const to = isLevel ? x + dx : x + dx * within((Math.min(bottom, row + 1) - y) / dy, 1);
-        const last = Math.min(columns - 1, Math.floor(Math.max(from, to) + 1e-6));
-        for (let column = Math.max(0, Math.floor(Math.min(from, to) - 1e-6)); column <= last; column++) {
-          const cell = row * columns + column;
-          if (kind[cell]! < BORDER) kind[cell] = BORDER + count++;
-        }
-      }
-    }
-    return count;
   }
 }
 

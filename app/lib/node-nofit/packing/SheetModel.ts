@@ -19,7 +19,8 @@ export class SheetModel {
   readonly layout: Layout;
   /** Of each kind: how much its overlaps count. */
   readonly importance: Float64Array;
-  private readonly wanted: Int32Array;
+  /** Of each kind: how many copies there can be. */
+  readonly wanted: Int32Array;
   /** The upper left corner of the room in the bin's box. */
   private readonly left: number;
   private readonly top: number;

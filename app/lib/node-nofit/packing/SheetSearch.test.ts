@@ -60,3 +60,17 @@ test.each([
   const best = search({ parts: [large], bin: rectangle(4, 4, 72, 56), gap, placed }, 1000);
   expect([best.hasEnded, best.read()]).toEqual([true, placed]);
 });
+
+test('copies of a single part lie in a regular pattern', () => {
+  const heart = Array.from({ length: 40 }, (_, corner) => {
+    const angle = (corner * Math.PI) / 20;
+    const y = 13 * Math.cos(angle) - 5 * Math.cos(2 * angle) - 2 * Math.cos(3 * angle) - Math.cos(4 * angle);
+    return { x: Math.sin(angle) ** 3 * 4, y: -y / 4 };
+  });
+  const best = new SharedSheet(200);
+  let looks = 5;
+  const sheet = { parts: [{ outline: heart, quantity: 200, turns: [0, 180] }], bin: rectangle(0, 0, 120, 80), gap };
+  new SheetSearch({ ...sheet, placed: [] }, best, 0, () => looks-- <= 0).run();
+  // In straight rows there would be room for 140.
+  expect(best.read().length).toBeGreaterThan(150);
+});

@@ -1,3 +1,4 @@
+import { layLattice } from './latticeSheet.ts';
 import { randomFrom } from './random.ts';
 import type { PackingRequest } from './records.ts';
 import { Separation } from './Separation.ts';
@@ -21,6 +22,8 @@ export class SheetSearch {
   private readonly random: () => number;
   /** A sheet with fewer copies than the first one is not wanted, whatever it covers. */
   private readonly fewest: number;
+  /** With a single part, the first of the searches that run side by side does. */
+  private readonly triesLattice: boolean;
   /** How many copies come onto the sheet at once: twice as many after a success. */
   private atOnce: number;
 
@@ -34,6 +37,7 @@ export class SheetSearch {
     this.random = randomFrom(seed);
     this.separation = new Separation(this.sheet.layout, this.sheet.importance, this.random);
     this.atOnce = [8, 4, 8, 16][seed % 4]!;
+    this.triesLattice = request.parts.length === 1 && seed === 0;
     this.fewest = request.placed.length;
     this.sheet.load(request.placed);
     best.offer(this.sheet.coveredArea(), request.placed);
@@ -41,6 +45,7 @@ export class SheetSearch {
 
   run(): void {
     const { best, sheet, isOver } = this;
+    if (this.triesLattice) this.tryLattice();
     while (!isOver()) {
       sheet.load(best.read());
       const waiting = sheet.waiting();
@@ -48,6 +53,14 @@ export class SheetSearch {
       else if (this.atOnce > 1 || this.random() < 0.6) this.tryMore();
       else this.tryLarger(this.oneOf(waiting));
     }
+  }
+
+  /** Copies of a single part lie closest in a regular pattern, which moving them about would hardly ever find. */
+  private tryLattice(): void {
+    const { sheet, separation, isOver } = this;
+    const kind = sheet.layout.fixed;
+    layLattice(sheet, kind, sheet.wanted[kind]!);
+    if (separation.run(25, 1, isOver)) this.offer();
   }
 
   private tryMore(): void {
@@ -89,12 +102,16 @@ export class SheetSearch {
     const isBeaten = () => isOver() || best.area >= sheet.coveredArea() - ROUNDING;
     for (let isFirst = true; sheet.coveredArea() > area + ROUNDING; isFirst = false) {
       if (separation.run(isFirst ? 25 : 12, isFirst ? 2 : 1, isBeaten)) {
-        return sheet.placed >= this.fewest && best.offer(sheet.coveredArea(), sheet.copies());
+        return this.offer();
       }
       if (isBeaten()) return false;
       for (let out = Math.max(1, Math.round((sheet.placed - before) * DROPPED)); out > 0; out--) this.dropWorst();
     }
     return false;
+  }
+
+  private offer(): boolean {
+    return this.sheet.placed >= this.fewest && this.best.offer(this.sheet.coveredArea(), this.sheet.copies());
   }
 
   /** Where it overlaps least, of some places anywhere on the sheet. */

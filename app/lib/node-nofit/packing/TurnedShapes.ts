@@ -107,6 +107,11 @@ export class TurnedShapes {
     return shape <= other ? known.depth(x - otherX, y - otherY) : known.depth(otherX - x, otherY - y);
   }
 
+  /** Where `shape` touches `other`: the ends of all edges, x0, y0, x1, y1, as positions of the one from the other. */
+  border(shape: number, other: number): Float64Array {
+    return shape <= other ? this.pair(shape, other).border(1) : this.pair(other, shape).border(-1);
+  }
+
   private gapBetween(kind: number, other: number): number {
     return Math.min(this.kinds[kind]!.gap, this.kinds[other]!.gap);
   }
@@ -151,6 +156,7 @@ export class ShapePair {
   private readonly sin: number;
   private readonly shiftX: number;
   private readonly shiftY: number;
+  private readonly borders = new Map<1 | -1, Float64Array>();
   outX = 0;
   outY = 0;
 
@@ -171,6 +177,22 @@ export class ShapePair {
   depth(dx: number, dy: number): number {
     const { cos, sin } = this;
     return this.region.at(cos * dx - sin * dy + this.shiftX, sin * dx + cos * dy + this.shiftY);
+  }
+
+  /** The ends of all edges of the region, as positions of the first shape from the second; or the other way round. */
+  border(side: 1 | -1): Float64Array {
+    const known = this.borders.get(side);
+    if (known) return known;
+    const { cos, sin, shiftX, shiftY } = this;
+    const ends = this.region.edgeEnds();
+    for (let i = 0; i < ends.length; i += 2) {
+      const x = ends[i]! - shiftX;
+      const y = ends[i + 1]! - shiftY;
+      ends[i] = side * (cos * x + sin * y);
+      ends[i + 1] = side * (cos * y - sin * x);
+    }
+    this.borders.set(side, ends);
+    return ends;
   }
 
   /** The same, and in outX and outY the shortest way out for the first shape. */
