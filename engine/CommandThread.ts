@@ -42,6 +42,10 @@ export class CommandThread {
     });
   }
 
+  async end(): Promise<void> {
+    await this.#thread?.terminate();
+  }
+
   /** Libraries give memory back only when their thread ends. */
   renew(): void {
     void this.#thread?.terminate();

@@ -1,7 +1,8 @@
 import { readLines } from '../app/shared/lines.ts';
 import { SerialQueue } from '../app/shared/serial.ts';
 import { CommandThread } from './CommandThread.ts';
-import { endProgram, printMessage, type Send } from './messages.ts';
+import { endProgram } from './endProgram.ts';
+import { printMessage, type Send } from './messages.ts';
 
 const MEMORY_TO_RENEW_AT = 700 * 1024 * 1024;
 
@@ -35,7 +36,7 @@ export function runDaemon(): void {
       const request = parseRequest(line);
       if (request) void queue.run(() => answer(request));
     },
-    () => void queue.run(() => endProgram(0)),
+    () => void queue.run(() => endProgram(0, thread)),
   );
 }
 

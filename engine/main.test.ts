@@ -1,4 +1,4 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { type ChildProcess, execFile, execFileSync, spawn } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -111,14 +111,15 @@ test('every command finds the same fault in a file, and goes on with the next', 
 /** Of a protection that only its maker's readers can open. */
 const PASSWORD = '/Encrypt<</Filter/Other/V 4>>';
 
-test.each(['a daemon', 'a run at work'])(
+test.each(['a daemon', 'a run that draws', 'a run whose file cannot be read on'])(
   'the engine ends when the application that started it is killed: %s',
   async (kind) => {
-    const endless = join(folder, 'endless.pdf');
-    writeFileSync(endless, nestedForms(12, 10));
-    const jobs = ['missing.pdf', 'endless.pdf'].map((name) => ({
+    writeFileSync(join(folder, 'a run that draws.pdf'), nestedForms(12, 10));
+    const stuck = join(folder, 'a run whose file cannot be read on.pdf');
+    if (!existsSync(stuck)) execFileSync('mkfifo', [stuck]);
+    const jobs = ['missing', kind].map((name) => ({
       job_id: name,
-      pdf_path: join(folder, name),
+      pdf_path: join(folder, `${name}.pdf`),
       output_path: join(folder, 'endless.png'),
     }));
     const args = kind === 'a daemon' ? ['daemon'] : ['convert', '--json', JSON.stringify({ type: 'pdf_thumb', jobs })];

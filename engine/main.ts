@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs';
 import { setFlagsFromString } from 'node:v8';
 import { CommandThread } from './CommandThread.ts';
 import { runDaemon } from './daemon.ts';
-import { endProgram, printMessage } from './messages.ts';
+import { endAtOnce, endProgram } from './endProgram.ts';
+import { printMessage } from './messages.ts';
 
 /** The engine program: carries out one command, or as a daemon one request after another. */
 const [mode, option, value = ''] = process.argv.slice(2);
@@ -11,21 +12,22 @@ const [mode, option, value = ''] = process.argv.slice(2);
 // thread that waits for its end. Threads started from here on do without; this one itself only passes messages on.
 setFlagsFromString('--no-concurrent-recompilation');
 endWithApplication();
-process.stdout.on('error', () => process.exit(1)); // Nobody listens any more.
+process.stdout.on('error', endAtOnce); // Nobody listens any more.
 
 if (mode === 'daemon') {
   runDaemon();
 } else if (mode === 'convert' && (option === '--json' || option === '--json-file')) {
-  const exitCode = await convert(option, value);
+  const thread = new CommandThread();
+  const exitCode = await convert(thread, option, value);
   // The application counts the run by this message, however the process ends.
   printMessage({ _done: true, exit_code: exitCode });
-  endProgram(exitCode);
+  endProgram(exitCode, thread);
 } else {
   console.error('usage: moxtrel_tool convert --json <payload> | convert --json-file <path> | daemon');
   process.exitCode = 2;
 }
 
-async function convert(option: '--json' | '--json-file', value: string): Promise<number> {
+async function convert(thread: CommandThread, option: '--json' | '--json-file', value: string): Promise<number> {
   let payload: unknown;
   try {
     payload = JSON.parse(option === '--json' ? value : readFileSync(value, 'utf8'));
@@ -34,7 +36,7 @@ async function convert(option: '--json' | '--json-file', value: string): Promise
     printMessage({ ok: false, error: `The payload cannot be read: ${(error as Error).name}` });
     return 1;
   }
-  return new CommandThread().run(payload, printMessage);
+  return thread.run(payload, printMessage);
 }
 
 /** The application may be killed; a watcher or a long command must not go on without it. */
@@ -42,7 +44,7 @@ function endWithApplication(): void {
   const application = Number(process.env['MOXTREL_PARENT_PID']);
   if (!application) return;
   const check = () => {
-    if (process.ppid !== application || !runs(application)) process.exit(1);
+    if (process.ppid !== application || !runs(application)) endAtOnce();
   };
   setInterval(check, 1000).unref();
 }

@@ -5,8 +5,3 @@ export type Send = (message: EngineMessage) => void;
 export const printMessage: Send = (message) => {
   process.stdout.write(`${REPLY_MARK}${JSON.stringify(message)}\n`);
 };
-
-/** Waits until all that was printed is on its way. */
-export function endProgram(exitCode: number): void {
-  process.stdout.write('', () => process.exit(exitCode));
-}
