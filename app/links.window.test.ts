@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../engine/testing/makePdf.ts';
@@ -17,12 +17,11 @@ const { run, click, shows } = pageOf(application);
 const layers = [{ name: 'Knife', fixed: true }];
 
 beforeAll(async () => {
-  mkdirSync(inUserData('settings'), { recursive: true });
-  const save = (name: string, record: object) =>
-    writeFileSync(inUserData('settings', `${name}.json`), JSON.stringify(record));
-  save('language', { lang: 'en' });
-  save('hotfolder', { hotFolderPath: inUserData('drop'), enabled: true });
-  save('nesting_options', { outputPath: inUserData('out'), width: 300, height: 200, layers, skipNestingConfirm: true });
+  application.saveSettings({
+    language: { lang: 'en' },
+    hotfolder: { hotFolderPath: inUserData('drop'), enabled: true },
+    nesting_options: { outputPath: inUserData('out'), width: 300, height: 200, layers, skipNestingConfirm: true },
+  });
   mkdirSync(inUserData('drop'));
   makePdf(inUserData('drop', 'a.pdf'), { size: [80, 80], content: '0 0 60 60 re f' });
   // The browser in which the user logs in is played by `completeLogin`.

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -12,12 +12,11 @@ const soon = { timeout: 40_000, interval: 50 };
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
 
 beforeAll(async () => {
-  mkdirSync(inUserData('settings'), { recursive: true });
-  const save = (name: string, record: object) =>
-    writeFileSync(inUserData('settings', `${name}.json`), JSON.stringify(record));
-  save('language', { lang: 'en' });
-  save('hotfolder', { hotFolderPath: inUserData('drop'), enabled: true });
-  save('nesting_options', { outputPath: inUserData('out'), width: 300, height: 200, gap: 2 });
+  application.saveSettings({
+    language: { lang: 'en' },
+    hotfolder: { hotFolderPath: inUserData('drop'), enabled: true },
+    nesting_options: { outputPath: inUserData('out'), width: 300, height: 200, gap: 2 },
+  });
   await application.startForTools();
 });
 afterAll(() => application.remove());

@@ -11,8 +11,7 @@ const inUserData = (...names: string[]) => join(application.userDataDir, ...name
 const saved = (name: string) => JSON.parse(readFileSync(inUserData('settings', name), 'utf8'));
 
 beforeAll(async () => {
-  mkdirSync(inUserData('settings'), { recursive: true });
-  writeFileSync(inUserData('settings', 'language.json'), '{"lang":"en"}');
+  application.saveSettings({ language: { lang: 'en' } });
   await application.startForTools();
 });
 afterAll(() => application.remove());

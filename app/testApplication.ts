@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -9,12 +9,22 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { WebSocket } from 'ws';
 import { runtime } from './service/base/runtime.ts';
 import { APP_ORIGIN } from './shared/address.ts';
+import type { SettingsRecords } from './shared/settingsRecords.ts';
 
 /** The built application as a process of its own, with a user data folder of its own. */
 export class TestApplication {
   readonly userDataDir = mkdtempSync(join(tmpdir(), 'moxtrel-app-'));
   readonly #started: ChildProcess[] = [];
   #debuggingPort = 0;
+
+  /** What the application finds saved when it starts. */
+  saveSettings(records: Partial<SettingsRecords>): void {
+    const folder = join(this.userDataDir, 'settings');
+    mkdirSync(folder, { recursive: true });
+    for (const [key, record] of Object.entries(records)) {
+      writeFileSync(join(folder, `${key}.json`), JSON.stringify(record));
+    }
+  }
 
   /** An unpackaged run, whose page `run` can reach. */
   async startForTools(): Promise<ChildProcess> {

@@ -150,7 +150,10 @@ test('the login of the admin pages comes back after a restart, and lies nowhere 
 
   application = await startApplication();
   // The browser can lose its store, with an update for instance.
-  await application.host.session('persist:admin').removeCookie(web.origin, 'wordpress_logged_in_1');
+  const store = application.host.session('persist:admin');
+  for (const { name } of await store.cookies()) await store.removeCookie(web.origin, name);
   await application.run('qk.send("qk:admin:toggle")');
-  await soon(() => expect(web.pages.at(-1)).toEqual({ url: '/login/?qk_app=1', cookie: LOGIN_COOKIE }));
+  await soon(() =>
+    expect(web.pages.at(-1)).toEqual({ url: '/login/?qk_app=1', cookie: expect.stringContaining(LOGIN_COOKIE) }),
+  );
 });

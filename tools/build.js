@@ -154,8 +154,6 @@ function copyPages() {
     for (const file of readdirSync(join(pdfjs, folder)))
       place(join(pdfjs, folder, file), join(appDir, 'renderer/pdf', folder, file));
   }
-  const messageTypes = join(root, 'app/shared/message_types.json');
-  if (existsSync(messageTypes)) cpSync(messageTypes, join(appDir, 'shared/message_types.json'));
 }
 
 function copyAssets() {

@@ -178,6 +178,7 @@ export class WebServiceStandIn extends SocketStandIn {
     const path = url.split('?')[0]!;
     const file = this.#files.get(path);
     if (file) return answerWithFile(file)(request, response);
+    if (path === '/favicon.ico') return void response.writeHead(404).end();
     if (method !== 'POST') return this.#showPage(url, headers.cookie, response);
 
     const body = (await json(request)) as Body;

@@ -6,7 +6,7 @@ export interface Runtime {
   /** True when the application runs from its installed form, false in a development run. */
   readonly isPackaged: boolean;
   readonly version: string;
-  /** Holds the window's pages, the translation tables and the shared tables. */
+  /** Holds the window's pages and the translation tables. */
   readonly appDir: string;
   /** Holds `assets` and the engine program's folder `python`. */
   readonly resourcesDir: string;

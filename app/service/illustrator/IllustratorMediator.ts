@@ -7,7 +7,7 @@ import type { DeliveredNesting } from '../../shared/nest/nestingResult.ts';
 import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
 import { Service } from '../base/Service.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
-import { messageFrom } from '../link/peerMessage.ts';
+import { hangUp, messageFrom } from '../link/peer.ts';
 import {
   nestResult,
   preprocessOrder,
@@ -182,7 +182,7 @@ export class IllustratorMediator
   }
 
   #dropSocket(): void {
-    this.#socket?.off().close();
+    if (this.#socket) hangUp(this.#socket);
     this.#socket = null;
   }
 

@@ -8,7 +8,7 @@ import { getBuildInfo } from '../base/buildInfo.ts';
 import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { authLog, shortId } from './authLog.ts';
-import { messageFrom } from './peerMessage.ts';
+import { abandonAttempt, hangUp, messageFrom } from './peer.ts';
 
 const KNOWN_TYPES = new Set<unknown>(Object.values(messageTypes).flatMap((group) => Object.values(group)));
 
@@ -45,7 +45,7 @@ export class SocketService
   override async stop(): Promise<void> {
     clearInterval(this.#pings);
     clearTimeout(this.#comeBack);
-    this.#socket?.off().close();
+    if (this.#socket) hangUp(this.#socket);
     this.#socket = null;
   }
 
@@ -88,6 +88,7 @@ export class SocketService
     socket.on('connect', () => void this.#introduce(socket));
     socket.on('server:to:qk', (message) => this.#receive(messageFrom(message)));
     socket.on('connect_error', (error) => {
+      abandonAttempt(socket);
       this.mediator.notification('SocketError', { error: messageOf(error) });
       this.#comeBackTo(socket);
     });
