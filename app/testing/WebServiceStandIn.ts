@@ -28,11 +28,12 @@ export class WebServiceStandIn extends SocketStandIn {
   refusesNextToken = false;
   readonly requests: { path: string; body: Body }[] = [];
   readonly pages: { url: string; cookie: string | undefined }[] = [];
-  /** Print PDFs of orders that nobody has reported as received. */
+  /** Every order and every customer's file that was added; what has been reported as fetched is not listed again. */
   readonly orders: Body[] = [];
-  /** Customers' files that nobody has reported as done. */
   readonly intakeFiles: Body[] = [];
 
+  /** Codes of orders and files. */
+  readonly #fetched = new Set<unknown>();
   readonly #files = new Map<string, ServedFile>();
   readonly #scripted: { endpoint: Endpoint; status: number; body: Body }[] = [];
   #qkId = '';
@@ -109,7 +110,6 @@ export class WebServiceStandIn extends SocketStandIn {
       source: 'customer_intake',
       signed_url,
       key: `intake/${number}`,
-      qk_id: this.#qkId,
       content_code: `content-${number}`,
       submit_id: 'submit-1',
       file_name: 'design.pdf',
@@ -133,7 +133,7 @@ export class WebServiceStandIn extends SocketStandIn {
   }
 
   announceIntakeFile(file: Body): void {
-    this.send({ type: 'SERVER.DOWNLOAD_KEY', ...file });
+    this.send({ type: 'SERVER.DOWNLOAD_KEY', ...file, qk_id: this.#qkId });
   }
 
   /** The next request to this address is answered so. */
@@ -195,24 +195,33 @@ export class WebServiceStandIn extends SocketStandIn {
       case 'connect':
         return { success: true, public_ip: '203.0.113.7' };
       case 'check_download':
-        return { orders: this.orders };
+        return { orders: this.orders.filter(({ orderCode }) => !this.#fetched.has(orderCode)) };
       case 'received':
-        remove(this.orders, ({ orderCode }) => orderCode === body['orderCode']);
+        this.#fetched.add(body['orderCode']);
         return { ok: true };
       case 'intake_pending':
-        return { files: this.intakeFiles };
+        return { files: this.intakeFiles.filter(({ content_code }) => !this.#fetched.has(content_code)) };
       case 'intake_status':
-        if (body['status'] === 'done') {
-          remove(this.intakeFiles, ({ content_code }) => content_code === body['content_code']);
-        }
+        if (body['status'] === 'done') this.#fetched.add(body['content_code']);
         return { ok: true };
       case 'intake_inspect':
         return { ok: true };
       case 'intake_reupload_request':
-        return body['action'] === 'auto_send'
-          ? { ok: true, code: 'reupload-1', sent: ['email'], skipped: [], sent_at: '2026-01-05 09:31:00' }
-          : { ok: true, submitted_at: '2026-01-05 09:30:00', content_codes: ['content-1'] };
+        return this.#askAgain(body);
     }
+  }
+
+  /** Customers are asked to send a file once more. */
+  #askAgain({ action, submit_id, content_codes }: Body): Body {
+    if (action === 'auto_send') {
+      return { ok: true, code: 'accepted', sent: content_codes, skipped: [], sent_at: '2026-01-05 09:31:00' };
+    }
+    const files = this.intakeFiles.filter((file) => file['submit_id'] === submit_id);
+    return {
+      ok: true,
+      submitted_at: files[0]?.['submitted_at'],
+      content_codes: files.map(({ content_code }) => content_code),
+    };
   }
 
   #showPage(url: string, cookie: string | undefined, response: ServerResponse): void {
@@ -228,9 +237,4 @@ export class WebServiceStandIn extends SocketStandIn {
         if (${isLogin} && window.qkAdmin) post('QK_ADMIN_LOGIN_SUCCESS', { userId: '${LOGIN_ID}' });
       </script>`);
   }
-}
-
-function remove<T>(list: T[], isMeant: (item: T) => boolean): void {
-  const index = list.findIndex(isMeant);
-  if (index >= 0) list.splice(index, 1);
 }

@@ -181,7 +181,7 @@ export class QKIdentityService
 
   /** The web service has declared the token invalid: it gives another one to whoever introduces himself. */
   async #introduceAgain(): Promise<void> {
-    const { qk_id } = await this.refreshIdentity(this.identity ?? undefined);
+    const { qk_id } = await this.#changes.run(async () => this.#refresh(await this.#held()));
     const { platform, arch } = process;
     this.mediator.notification('SocketClientToServer', {
       type: 'QK.IDENTITY',

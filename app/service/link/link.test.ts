@@ -145,6 +145,11 @@ it('introduces itself again when its token counts no longer, and an empty id doe
   ]);
   await soon(() => expect(savedIdentity().token).toBe(web.token));
 
+  // The next token may come while the last one is still being thrown away.
+  await Promise.all([{ valid: false }, { token: 'next' }].map((message) => identity.handleServerToToken(message)));
+  expect(identity.identity?.token).toBe('next');
+
+  await soon(() => expect(web.heard('QK.IDENTITY')).toHaveLength(3));
   web.send({ type: 'SERVER.CLIENT_STATUS', token: 'new', identity: { qk_id: '', company: 'c' } });
   await soon(() => expect(identity.identity).toMatchObject({ ...known, token: 'new', company: 'c' }));
 });
