@@ -1,6 +1,6 @@
 import { createPublicKey, verify } from 'node:crypto';
 import { expect, it } from 'vitest';
-import { MemoryHost } from '../host/memoryHost.ts';
+import { MemoryHost } from '../host/memory/MemoryHost.ts';
 import { ensureDeviceKey, getPublicKey, signNonce } from './deviceKey.ts';
 
 it('proves the computer with the key made at its first start', async () => {

@@ -1,4 +1,4 @@
-import { MemoryHost } from '../host/memoryHost.ts';
+import { MemoryHost } from '../host/memory/MemoryHost.ts';
 import { runtime } from '../service/base/runtime.ts';
 import { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import { APP_ORIGIN } from '../shared/address.ts';

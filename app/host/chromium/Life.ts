@@ -1,7 +1,7 @@
 import { answerWithin } from '../../shared/timeLimit.ts';
 import type { DesktopParts } from '../desktop/index.ts';
 import type { ApplicationLife, Unsubscribe } from '../index.ts';
-import { Listeners } from './Listeners.ts';
+import { Listeners } from '../Listeners.ts';
 
 /** Longer than a browser gets that does not end by itself. */
 const END_LIMIT_MS = 4000;

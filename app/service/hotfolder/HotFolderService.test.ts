@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { MemoryHost } from '../../host/memoryHost.ts';
+import { MemoryHost } from '../../host/memory/MemoryHost.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { type SpawnOptions, spawnPython } from '../engine/spawnPython.ts';

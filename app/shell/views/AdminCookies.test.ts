@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Cookie } from '../../host/index.ts';
-import { MemoryHost } from '../../host/memoryHost.ts';
+import { MemoryHost } from '../../host/memory/MemoryHost.ts';
 import { runtime } from '../../service/base/runtime.ts';
 import { AdminCookies } from './AdminCookies.ts';
 

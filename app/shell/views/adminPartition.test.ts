@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { MemoryHost } from '../../host/memoryHost.ts';
+import { MemoryHost } from '../../host/memory/MemoryHost.ts';
 import { webService } from '../../shared/webService.ts';
 import { prepareAdminPartition } from './adminPartition.ts';
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Cookie } from '../../host/index.ts';
-import type { MemoryPage } from '../../host/memoryHost.ts';
+import type { MemoryPage } from '../../host/memory/pages.ts';
 import { runtime } from '../../service/base/runtime.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import { createViews } from './index.ts';

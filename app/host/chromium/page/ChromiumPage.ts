@@ -1,11 +1,11 @@
 import { APP_ORIGIN, originOf } from '../../../shared/address.ts';
 import type { HostPage, PageOptions, PageScriptName, Unsubscribe, WindowOpenDecision } from '../../index.ts';
+import { Listeners } from '../../Listeners.ts';
 import type { Channels } from '../Channels.ts';
 import { giveInputMethod } from '../inpage/inputMethod.ts';
 import { watchMenuKeys } from '../inpage/keys.ts';
 import { stayOnTheNetwork } from '../inpage/navigation.ts';
 import { withNamingHelpers } from '../inpage/script.ts';
-import { Listeners } from '../Listeners.ts';
 import type { MenuCommand } from '../menuKeys.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
 import type { ChromiumSession, SessionPage } from '../session/ChromiumSession.ts';

@@ -1,5 +1,5 @@
 import type { Cookie, Download, HostSession, ResponseHeader, Unsubscribe } from '../../index.ts';
-import { Listeners } from '../Listeners.ts';
+import { Listeners } from '../../Listeners.ts';
 import type { ResponseRewrite } from '../page/ResponseRewriter.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
 import { changesBetween, fromBrowser, toBrowser } from './cookies.ts';

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { Rectangle, Unsubscribe } from '../../index.ts';
-import { Listeners } from '../Listeners.ts';
+import { Listeners } from '../../Listeners.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
 
 /** What the shell page tells. */
