@@ -18,7 +18,8 @@ type Answering<Call extends Request> = (...args: Parameters<Call>) => ReturnType
 
 /** For requests that other pages may make too, or that a page without the right gets a plain value for. */
 interface GuardedAnswer<Call extends Request> {
-  readonly from: Party | readonly Party[];
+  /** The main window's own page when it says nothing else. */
+  readonly from?: Party | readonly Party[];
   /** What a page that may not ask gets. Without it such a request fails. */
   readonly refusal?: ReturnType<Call>;
   readonly answer: Answering<Call>;
@@ -46,10 +47,11 @@ export class ChannelDesk {
 
   answer(answers: Partial<Answers<RequestChannels>>): void {
     for (const [channel, answer] of Object.entries(answers)) {
-      const rule = (typeof answer === 'function' ? { from: 'mainWindow', answer } : answer) as GuardedAnswer<Request>;
+      const rule = (typeof answer === 'function' ? { answer } : answer) as GuardedAnswer<Request>;
+      const { from = 'mainWindow' } = rule;
       const respond = rule.answer as (...args: unknown[]) => unknown;
       this.registry.handle(channel, (sender, ...args) => {
-        if (this.allows(sender, rule.from)) return respond(...args);
+        if (this.allows(sender, from)) return respond(...args);
         if ('refusal' in rule) return rule.refusal;
         throw new Error(`This page may not use ${channel}`);
       });

@@ -43,9 +43,9 @@ export interface Translation {
 }
 
 /**
- * What the entry, the event relay and the identity service ask of the windows, the embedded views, the
- * login and the intake channels. `createViews(shell)` in `views/index.ts` builds them all and registers
- * their channels; it runs before the host has started and before any service exists.
+ * What the entry, the event relay and the identity service ask of the windows, the embedded views, the login and the
+ * customer intake. `createViews(shell)` in `views/index.ts` builds them all, before the host has started and before any
+ * service exists.
  */
 export interface Views {
   openMainWindow(): Promise<void>;

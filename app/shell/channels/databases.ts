@@ -1,7 +1,6 @@
 import { dirname, normalize } from 'node:path';
 import { fileExists, isFolder } from '../../service/base/files.ts';
-import type { DatabaseChannels } from '../../shared/channels/databases.ts';
-import type { NestingSheetRecord, NestingSheetRow } from '../../shared/channels/index.ts';
+import type { DatabaseChannels, NestingSheetRecord, NestingSheetRow } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';

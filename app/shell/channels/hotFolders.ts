@@ -4,8 +4,7 @@ import { basename, join, parse } from 'node:path';
 import { copyBeside } from '../../service/base/deliverFile.ts';
 import type { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
 import { workFolderPath, workFolders } from '../../service/settings/workFolders.ts';
-import type { HotFolderChannels } from '../../shared/channels/hotFolders.ts';
-import type { DroppedFile, HotFolderProduct, WatcherOutcome } from '../../shared/channels/index.ts';
+import type { DroppedFile, HotFolderChannels, HotFolderProduct, WatcherOutcome } from '../../shared/channels/index.ts';
 import { COPY_NOTES, copyNote } from '../../shared/copyNote.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';
@@ -58,10 +57,11 @@ export function hotFolderAnswers(shell: ShellContext): Answers<HotFolderChannels
 
 async function dropFiles({ translation, ...shell }: ShellContext, files: string[], product: HotFolderProduct) {
   const settings = await shell.waitForSettingsService();
-  const record = await settings.loadSettings(SETTINGS_KEYS[product] ?? SETTINGS_KEYS.keyring);
+  const key = SETTINGS_KEYS[product] ?? SETTINGS_KEYS.keyring;
+  const record = await settings.loadSettings(key);
   if (!record?.hotFolderPath) return { success: false as const, error: translation.t('main.hotfolderNotSet') };
 
-  const copyNotes = join(workFolderPath(workFolders[SETTINGS_KEYS[product] ?? SETTINGS_KEYS.keyring]), COPY_NOTES);
+  const copyNotes = join(workFolderPath(workFolders[key]), COPY_NOTES);
   for (const folder of [record.hotFolderPath, copyNotes]) await mkdir(folder, { recursive: true });
   const results: DroppedFile[] = [];
   for (const file of files) {

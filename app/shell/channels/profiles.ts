@@ -5,7 +5,7 @@ import type { ShellContext } from '../context.ts';
 import { present } from '../outcome.ts';
 
 /** The colour profiles of printers that go into finished PDFs. */
-export function profileAnswers({ desk, host, ...shell }: ShellContext): Answers<ProfileChannels> {
+export function profileAnswers({ host, ...shell }: ShellContext): Answers<ProfileChannels> {
   const outputProfiles = () => present(shell.outputProfiles, 'The list of output profiles');
 
   return {

@@ -4,7 +4,7 @@ import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import type { LoginSession } from '../login/LoginSession.ts';
 import { DirectConfirmation } from './DirectConfirmation.ts';
-import { askIntake, openFolder } from './intakeRequests.ts';
+import { askIntake, openDirectFolder } from './intakeRequests.ts';
 
 const MOST_PATHS = 100_000;
 const NOTHING_TAKEN = { accepted: 0, rejected: {} } as const;
@@ -22,37 +22,20 @@ export class DirectIntake {
   answers(): Answers<DirectIntakeChannels> {
     const refused: DirectAddResult = { ...NOTHING_TAKEN, error: 'sender' };
     return {
-      'intake:direct:gate': {
-        from: 'mainWindow',
-        refusal: { blocked: 'sender' },
-        answer: () => ({ blocked: this.block() }),
-      },
-      'intake:direct:add': { from: 'mainWindow', refusal: refused, answer: (paths) => this.add(paths) },
-      'intake:direct:pick': { from: 'mainWindow', refusal: refused, answer: () => this.pick() },
-      'intake:direct:confirm': {
-        from: 'mainWindow',
-        refusal: refused,
-        answer: (token, yes) => this.confirm(token, yes),
-      },
+      'intake:direct:gate': { refusal: { blocked: 'sender' }, answer: () => ({ blocked: this.block() }) },
+      'intake:direct:add': { refusal: refused, answer: (paths) => this.add(paths) },
+      'intake:direct:pick': { refusal: refused, answer: () => this.pick() },
+      'intake:direct:confirm': { refusal: refused, answer: (token, yes) => this.confirm(token, yes) },
       'intake:direct:list': {
-        from: 'mainWindow',
         refusal: [],
         answer: () => askIntake(this.shell, [], (intake) => intake.listDirectIntakes()),
       },
       'intake:direct:detail': {
-        from: 'mainWindow',
         refusal: null,
         answer: (id) =>
           isDirectId(id) ? askIntake(this.shell, null, (intake) => intake.getDirectIntakeDetail(id)) : null,
       },
-      'intake:direct:openFolder': {
-        from: 'mainWindow',
-        refusal: { ok: false },
-        answer: async (id) => {
-          if (!isDirectId(id)) return { ok: false };
-          return openFolder(this.shell, await askIntake(this.shell, null, (intake) => intake.directIntakeFolder(id)));
-        },
-      },
+      'intake:direct:openFolder': { refusal: { ok: false }, answer: (id) => openDirectFolder(this.shell, id) },
     };
   }
 

@@ -4,7 +4,7 @@ import { directListForRemote } from '../../shared/intake/remoteRows.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import type { ManagerPageFollower } from '../views/ManagerView.ts';
-import { askIntake, openFolder } from './intakeRequests.ts';
+import { askIntake, openDirectFolder } from './intakeRequests.ts';
 import { KeyThrottle } from './KeyThrottle.ts';
 
 const MOST_DELETED = 100;
@@ -40,10 +40,7 @@ export class DirectRemote implements ManagerPageFollower {
       'qk:direct:open-folder': {
         from: 'managerView',
         refusal: { ok: false },
-        answer: async (id) => {
-          if (!isDirectId(id)) return { ok: false };
-          return openFolder(this.shell, await askIntake(this.shell, null, (intake) => intake.directIntakeFolder(id)));
-        },
+        answer: (id) => openDirectFolder(this.shell, id),
       },
       'qk:direct:open-result': {
         from: 'managerView',
@@ -55,13 +52,7 @@ export class DirectRemote implements ManagerPageFollower {
         refusal: refusedDelete('sender'),
         answer: (keys) => this.delete(keys),
       },
-      'intake:direct:tab': {
-        from: 'mainWindow',
-        refusal: { on: false },
-        answer: () => ({
-          on: this.#tabOn,
-        }),
-      },
+      'intake:direct:tab': { refusal: { on: false }, answer: () => ({ on: this.#tabOn }) },
     };
   }
 

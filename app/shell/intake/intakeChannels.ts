@@ -11,59 +11,27 @@ const LONGEST_KEY = 200;
 export function intakeAnswers(shell: ShellContext): Answers<IntakeChannels> {
   const unknownFolder: CopyDestStatus = { status: 'error', error: 'unknown' };
   return {
-    'intake:jobs:snapshot': {
-      from: 'mainWindow',
-      refusal: null,
-      answer: () => askIntake(shell, null, (r2) => r2.intakeJobSnapshot()),
-    },
-    'intake:outline:status': {
-      from: 'mainWindow',
-      refusal: null,
-      answer: () => askIntake(shell, null, (r2) => r2.intakeOutlineStatus()),
-    },
+    'intake:jobs:snapshot': { refusal: null, answer: () => askIntake(shell, null, (r2) => r2.intakeJobSnapshot()) },
+    'intake:outline:status': { refusal: null, answer: () => askIntake(shell, null, (r2) => r2.intakeOutlineStatus()) },
     'intake:outline:row': {
-      from: 'mainWindow',
       refusal: null,
       answer: (key) => askIntake(shell, null, (r2) => r2.intakeOutlineRow(text(key).slice(0, LONGEST_KEY))),
     },
     'intake:outline:supported': {
-      from: 'mainWindow',
       refusal: false,
       answer: () => askIntake(shell, false, (r2) => r2.outlineEngineSupported()),
     },
-    'intake:outline:apply': {
-      from: 'mainWindow',
-      refusal: null,
-      answer: () => askIntake(shell, null, (r2) => r2.applyOutlineSettings()),
-    },
+    'intake:outline:apply': { refusal: null, answer: () => askIntake(shell, null, (r2) => r2.applyOutlineSettings()) },
     'intake:results:detail': {
-      from: 'mainWindow',
       refusal: null,
       answer: (row) => askIntake(shell, null, (r2) => r2.getIntakeResultDetail(sanitizeIntakeRow(row))),
     },
-    'intake:printCopy:retryNow': {
-      from: 'mainWindow',
-      refusal: 0,
-      answer: () => askIntake(shell, 0, (r2) => r2.retryPrintCopyNow()),
-    },
-    'intake:imposeSend:retryNow': {
-      from: 'mainWindow',
-      refusal: 0,
-      answer: () => askIntake(shell, 0, (r2) => r2.retryImposeSendNow()),
-    },
+    'intake:printCopy:retryNow': { refusal: 0, answer: () => askIntake(shell, 0, (r2) => r2.retryPrintCopyNow()) },
+    'intake:imposeSend:retryNow': { refusal: 0, answer: () => askIntake(shell, 0, (r2) => r2.retryImposeSendNow()) },
 
-    'intake:printCopyPath:check': {
-      from: 'mainWindow',
-      refusal: unknownFolder,
-      answer: (path) => checkCopyDest(text(path)),
-    },
-    'intake:printCopyPath:create': {
-      from: 'mainWindow',
-      refusal: unknownFolder,
-      answer: (path) => createCopyDest(text(path)),
-    },
+    'intake:printCopyPath:check': { refusal: unknownFolder, answer: (path) => checkCopyDest(text(path)) },
+    'intake:printCopyPath:create': { refusal: unknownFolder, answer: (path) => createCopyDest(text(path)) },
     'intake:outlinePath:check': {
-      from: 'mainWindow',
       refusal: unknownFolder,
       answer: async (paths) => {
         const { dir, savePath, printCopyPath, imposePath } = paths ?? {};

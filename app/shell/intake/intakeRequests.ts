@@ -1,4 +1,6 @@
 import type { CustomerIntake } from '../../service/intake/CustomerIntake.ts';
+import type { OpenedFolder } from '../../shared/channels/index.ts';
+import { isDirectId } from '../../shared/intake/directIntake.ts';
 import type { ShellContext } from '../context.ts';
 
 /**
@@ -21,9 +23,11 @@ export async function askIntake<T>(
   }
 }
 
-/** Shows a folder in the system's file browser. */
-export async function openFolder({ host }: ShellContext, folder: string | null) {
-  if (!folder) return { ok: false, reason: 'missing' } as const;
-  const problem = await host.desktop.openPath(folder);
-  return problem ? ({ ok: false, reason: 'open_failed' } as const) : ({ ok: true } as const);
+/** Shows the folder of a direct intake in the system's file browser. */
+export async function openDirectFolder(shell: ShellContext, id: string): Promise<OpenedFolder> {
+  if (!isDirectId(id)) return { ok: false };
+  const folder = await askIntake(shell, null, (intake) => intake.directIntakeFolder(id));
+  if (!folder) return { ok: false, reason: 'missing' };
+  const problem = await shell.host.desktop.openPath(folder);
+  return problem ? { ok: false, reason: 'open_failed' } : { ok: true };
 }

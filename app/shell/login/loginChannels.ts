@@ -1,6 +1,5 @@
 import { shortId } from '../../service/link/authLog.ts';
-import type { RequestChannels } from '../../shared/channels/index.ts';
-import type { LoginChannels } from '../../shared/channels/login.ts';
+import type { LoginChannels, RequestChannels } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
