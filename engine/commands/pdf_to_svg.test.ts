@@ -100,11 +100,13 @@ test('no part waits for a slow one, neither beside it nor after it', async () =>
   addJob('beside', pdf, '50 20 100 50 re f');
 
   const done = run(cutLines);
-  await expect.poll(() => existsSync(drawing('beside')), { timeout: 10_000 }).toBe(true);
+  // However busy the machine is: the slow one would take for ever, and is given up after two minutes.
+  const isMade = (id: string) => expect.poll(() => existsSync(drawing(id)), { timeout: 50_000 }).toBe(true);
+  await isMade('beside');
   addJob('after', pdf, '50 20 100 50 re f');
-  await expect.poll(() => existsSync(drawing('after')), { timeout: 10_000 }).toBe(true);
+  await isMade('after');
   closeSync(openSync(slow, 'w'));
   const reported = (await done).map(({ job_id }) => job_id);
   expect(reported.at(-1)).toBe('complete');
   expect(reported.toSorted()).toEqual(['a slow one', 'after', 'beside', 'complete']);
-});
+}, 110_000);

@@ -1,3 +1,4 @@
+import { EventEmitter, once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -26,16 +27,21 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-/** Stands for the child processes: answers each pair with the side of its B, and remembers what it saw. */
+/**
+ * Stands for the child processes: answers each pair with the side of its B, and remembers what it saw. The first batch
+ * is done after another one.
+ */
 function processes(misbehave: (startIndex: number, output: string) => void = () => undefined) {
   const seen = { folder: '', pairs: [] as NfpPair[], limits: [] as number[], running: 0, most: 0 };
+  const others = new EventEmitter();
   const run: BatchProcesses['run'] = async (inputFile, outputFile, limit) => {
     seen.most = Math.max(seen.most, ++seen.running);
     const batch = readBatchFile(readFileSync(inputFile, 'utf8'));
     seen.folder = dirname(inputFile);
     seen.pairs.push(...batch.pairs);
     seen.limits.push(limit);
-    await new Promise((resolve) => setTimeout(resolve, batch.startIndex === 0 ? 30 : 1));
+    if (batch.startIndex === 0) await once(others, 'done');
+    else others.emit('done');
     seen.running--;
     const results: NoFitAnswer[] = batch.pairs.map(({ B }) => [[{ x: (B as Polygon)[1]!.x + 1.5e-7, y: 0 }]]);
     const engineStats = { ...emptyStats('c2'), c2Pairs: results.length };
