@@ -63,7 +63,7 @@ function packedSheet(): PackedSheet {
   const copies = (jobId: string, count: number, quantity: number) =>
     Array.from({ length: count }, (_, index) => {
       const id = copyId(jobId, index + 1, quantity);
-      return { id, file: 'original.pdf', folder: '', originalName: '', w: 90, h: 50, x: 0, y: 0 };
+      return { id, file: 'original.pdf', folder: `/${jobId}`, originalName: `${jobId}.pdf`, w: 90, h: 50, x: 0, y: 0 };
     });
   return { items: [...copies('menu', 44, 60), ...copies('card', 2, 2)], outputDir, sheetW: 1250, sheetH: 2400 };
 }
@@ -99,8 +99,8 @@ it('produces a sheet once, and takes its copies off the list once, whenever the 
 });
 
 it('gives the copies back when the sheet cannot be produced, but not when the application only quits', async () => {
-  failure = new Error('original.pdf is damaged');
-  await expect(new SheetProduction(context).produce(packedSheet())).rejects.toThrow('damaged');
+  failure = new Error(`${join('/card', 'original.pdf')}: ERR_PDF_DAMAGED`);
+  await expect(new SheetProduction(context).produce(packedSheet())).rejects.toThrow(/^card\.pdf: ERR_PDF_DAMAGED$/);
   expect([produced(), waiting()]).toEqual([[], ['60 menu', '2 card']]);
 
   failure = new EngineEnded('ended', true);

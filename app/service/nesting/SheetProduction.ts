@@ -16,6 +16,7 @@ import type { AcceptedSheet } from '../database/SheetDBService.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { runEngine } from '../engine/runEngine.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
+import { withPartNames } from './pdfFailure.ts';
 import { writeToDisk } from './sheetDelivery.ts';
 
 const ENGINE_LIMIT_MS = 300_000;
@@ -52,7 +53,8 @@ export class SheetProduction extends Service {
         this.#jobs.giveUpSheet(accepted);
         this.#refreshList();
         await rm(made, { force: true });
-        throw error;
+        const parts = accepted.sheet.items.map((item) => [join(item.folder, item.file), item.originalName] as const);
+        throw new Error(withPartNames(messageOf(error), parts), { cause: error });
       });
       recordSheet(accepted, path);
       this.#jobs.finishSheet(accepted);

@@ -9,12 +9,18 @@ import { replaceFile } from '../base/files.ts';
  */
 const NOTE = 'nested.failed';
 
-/** Names parts as the user knows them. */
 export async function notePdfFailure(folder: string, reason: string, groupedItems: GroupedItems): Promise<void> {
-  const told = Object.values(groupedItems)
-    .flat()
-    .reduce((text, item) => text.replaceAll(join(item.folderPath, 'original.pdf'), () => item.fileName), reason);
+  const parts = Object.values(groupedItems).flat();
+  const told = withPartNames(
+    reason,
+    parts.map(({ folderPath, fileName }) => [join(folderPath, 'original.pdf'), fileName]),
+  );
   await replaceFile(join(folder, NOTE), told).catch(() => undefined); // The sheet is then refused without a reason.
+}
+
+/** The engine names parts by their paths, the user by the names of the files that came in. */
+export function withPartNames(reason: string, parts: readonly (readonly [path: string, name: string])[]): string {
+  return parts.reduce((text, [path, name]) => text.replaceAll(path, () => name), reason);
 }
 
 export function readPdfFailure(folder: string): Promise<string> {

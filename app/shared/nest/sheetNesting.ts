@@ -17,7 +17,9 @@ export interface SheetNestingResult extends SheetLayout {
 }
 
 /** One packed sheet that shall be produced. */
-export type PackedSheet = SheetPdfOrder & { items: PlacedSheetCopy[] };
+export interface PackedSheet extends SheetPdfOrder {
+  items: PlacedSheetCopy[];
+}
 
 /** Each copy of a job has an id of its own when there are several: the job's, an underscore and its number. */
 export function copyId(jobId: string, number: number, quantity: number): string {
