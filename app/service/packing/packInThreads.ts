@@ -14,17 +14,23 @@ const SAMPLE_MS = 100;
 export async function packInThreads(request: PackingRequest, longest = LONGEST_SEARCH_MS): Promise<PackedCopy[]> {
   const wanted = request.parts.reduce((sum, { quantity }) => sum + quantity, 0);
   const best = new SharedSheet(wanted);
-  const timer = setTimeout(() => best.end(), longest);
+  const threads = Math.max(1, Math.min(MOST_THREADS, await idleCores()));
+  const workers = Array.from({ length: threads }, (_, seed) => {
+    const order: SearchOrder = { request, best: best.memory, seed };
+    return new Worker(workerScript('Packing.worker'), { workerData: order, execArgv: [] });
+  });
+  const timeUp = new AbortController();
   try {
-    const threads = Math.max(1, Math.min(MOST_THREADS, await idleCores()));
-    await Promise.all(
-      Array.from({ length: threads }, (_, seed) => searchInThread({ request, best: best.memory, seed })),
-    );
+    const ends = workers.map((worker) => {
+      return new Promise<void>((resolve, reject) => worker.on('error', reject).on('exit', () => resolve()));
+    });
+    await Promise.race([Promise.all(ends), pause(longest, undefined, timeUp)]);
+    return best.read();
   } finally {
-    best.end();
-    clearTimeout(timer);
+    timeUp.abort();
+    // What they may be in the middle of comes too late.
+    for (const worker of workers) void worker.terminate();
   }
-  return best.read();
 }
 
 /** One of them always remains for the window and the application. */
@@ -39,12 +45,4 @@ async function idleCores(): Promise<number> {
     return worked / Math.max(1, worked + idle - earlier.idle);
   });
   return Math.round(busy.length - busy.reduce((total, share) => total + share, 0)) - 1;
-}
-
-function searchInThread(order: SearchOrder): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const worker = new Worker(workerScript('Packing.worker'), { workerData: order, execArgv: [] });
-    worker.on('error', reject);
-    worker.on('exit', () => resolve());
-  });
 }

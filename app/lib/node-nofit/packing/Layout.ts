@@ -25,8 +25,8 @@ export class Layout {
   readonly x: Float64Array;
   readonly y: Float64Array;
   /** For each pair of copies: how much their overlap counts, and how deep it was when last measured. */
-  readonly weight: Float64Array;
-  readonly depth: Float64Array;
+  readonly weight: Float32Array;
+  readonly depth: Float32Array;
   private readonly bands: Bands;
 
   constructor(
@@ -39,8 +39,8 @@ export class Layout {
     this.shape = new Int32Array(capacity);
     this.x = new Float64Array(capacity);
     this.y = new Float64Array(capacity);
-    this.weight = new Float64Array(capacity ** 2);
-    this.depth = new Float64Array(capacity ** 2);
+    this.weight = new Float32Array(capacity ** 2);
+    this.depth = new Float32Array(capacity ** 2);
     this.bands = new Bands(room.width, room.height, capacity);
   }
 

@@ -9,7 +9,7 @@ import { within } from './within.ts';
 /** Positions tried for a copy that comes onto the sheet. */
 const FIRST_LOOKS = 300;
 /** Of the copies that were too many, this share leaves at a time. */
-const DROPPED = 0.25;
+const DROPPED = 0.5;
 const ROUNDING = 1e-6;
 
 /**

@@ -129,10 +129,11 @@ export class TurnedShapes {
     const key = `${kind} ${fixed} ${turn}`;
     let region = this.regions.get(key);
     if (!region) {
-      const distance = this.gapBetween(kind, fixed) + this.simpler[kind]!.excess + this.simpler[fixed]!.excess;
+      const distance =
+        this.gapBetween(kind, fixed) + ROUGHNESS + this.simpler[kind]!.excess + this.simpler[fixed]!.excess;
       const standing = this.outline(fixed, 0, 0);
       const moving = this.outline(kind, turn, distance);
-      region = briefly(() => new RegionDepth(noFitRings(standing, moving)));
+      region = briefly(() => new RegionDepth(noFitRings(standing, moving).map((ring) => simplified(ring, ROUGHNESS))));
       this.regions.set(key, region);
     }
     return region;
