@@ -110,6 +110,7 @@ export class WebServiceStandIn extends SocketStandIn {
       source: 'customer_intake',
       signed_url,
       key: `intake/${number}`,
+      qk_id: this.#qkId,
       content_code: `content-${number}`,
       submit_id: 'submit-1',
       file_name: 'design.pdf',

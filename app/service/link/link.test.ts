@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { config } from '../../shared/mediator/Config.ts';
@@ -9,7 +9,8 @@ import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { QKIdentityService } from './QKIdentityService.ts';
 import { SocketService } from './SocketService.ts';
 
-const file = join(runtime().userDataDir, 'qk_identity.json');
+const home = runtime().userDataDir;
+let file: string;
 const savedIdentity = () => JSON.parse(readFileSync(file, 'utf8'));
 const soon = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
 
@@ -20,6 +21,9 @@ let web: WebServiceStandIn;
 let socket: SocketService;
 beforeEach(async () => {
   log.length = 0;
+  const userDataDir = mkdtempSync(join(home, 'link-'));
+  setRuntime({ ...runtime(), userDataDir });
+  file = join(userDataDir, 'qk_identity.json');
   web = await new WebServiceStandIn().open();
   config.remoteWsUrl = web.origin;
   config.bridgeConnectUrl = `${web.origin}/bridge/connect/`;
@@ -28,7 +32,6 @@ beforeEach(async () => {
 afterEach(async () => {
   await socket.stop();
   await web.close();
-  rmSync(file, { recursive: true, force: true });
 });
 
 /** The two services on a bus, and the events that it raises. */
@@ -45,6 +48,7 @@ function createLink() {
   const start = async () => {
     await identity.start();
     await socket.start();
+    await soon(() => expect(raised).toContain('SocketConnect'));
     await soon(() => expect(identity.identity?.token).toBe(web.token));
   };
   return { bus, identity, raised, hand, start };

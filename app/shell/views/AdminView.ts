@@ -135,8 +135,9 @@ export class AdminView {
     return reportAdminLoginStatus(this.shell, this.cookies);
   }
 
+  /** Who is logged in is led to the shop then: a view that was closed meanwhile must not come back for that. */
   private reportStatusSoon(): void {
-    setTimeout(() => this.reportStatus(), COOKIES_SETTLE_MS);
+    setTimeout(() => this.shell.stage.adminView && this.reportStatus(), COOKIES_SETTLE_MS);
   }
 }
 

@@ -6,6 +6,7 @@ import type { MemoryPage } from '../../host/memory/pages.ts';
 import { runtime } from '../../service/base/runtime.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import { createViews } from './index.ts';
+import { PodAdminService } from './PodAdminService.ts';
 
 const SITE = 'https://www.moxtrel.invalid';
 
@@ -137,6 +138,19 @@ test.each([
   expect((await shownPage()).url).toBe(address);
 });
 
+test('an admin view that was closed does not come back to lead to the shop', async () => {
+  const { shell, host, tell, shownPage } = await createWindow();
+  shell.bus.setServices({ podAdmin: new PodAdminService({ serviceMediator: shell.bus }, async () => '7') });
+  host.session('persist:admin').jar.push(loginCookie('moxtrel_login_id', { value: '7' }));
+  tell('qk:admin:toggle');
+  const page = await shownPage();
+  await vi.waitFor(() => expect(page.url).toBe(`${SITE}/shop/?t=100&id=7`));
+  tell('qk:admin:close');
+  await vi.waitFor(() => expect(page.destroyed).toBe(true));
+  await new Promise((resolve) => setTimeout(resolve, 900));
+  expect(shell.stage.adminView).toBeNull();
+});
+
 test('the login status counts only cookies that last', async () => {
   const { shell, host, tell } = await createWindow();
   const statuses: unknown[] = [];
@@ -148,6 +162,7 @@ test('the login status counts only cookies that last', async () => {
 
   jar.push(loginCookie('moxtrel_login_id', { value: '7' }));
   tell('qk:admin:toggle');
+  await vi.waitFor(() => expect(shell.stage.adminView).toBeNull());
   tell('qk:admin:toggle');
   await vi.waitFor(() => expect(statuses.at(-1)).toMatchObject({ loggedIn: true, loginId: '7' }));
   const notes = readFileSync(join(runtime().userDataDir, 'admin_cookie_snapshot.log'), 'utf8');
