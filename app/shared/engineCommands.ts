@@ -123,10 +123,11 @@ export interface OutlineSettings {
   offset_adaptive: boolean;
 }
 
-/** One line of a hot-folder watcher. `totals` counts since the watcher's start, a summary since the last one. */
-export type WatcherEvent = {
-  totals: WatcherCounts;
-} /** With `folder_error` the hot folder cannot be read: the system's code for the reason, such as ENOENT. */ & (
+/**
+ * One line of a hot-folder watcher. `totals` counts since the watcher's start, a summary since the last one. Its
+ * `folder_error` is the system's code for why the hot folder cannot be read, such as ENOENT.
+ */
+export type WatcherEvent = { totals: WatcherCounts } & (
   | { event: 'summary'; payload: { summary: WatcherCounts & { inbox_files: number; folder_error?: string } } }
   /** The file stays where it is. It is tried again, and when that works its job is reported. */
   | { event: 'retry_exhausted'; payload: { file: string; error: string } }

@@ -59,7 +59,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     addNestLayoutStyles();
     content.innerHTML = partListPage().text;
     this.#view = undefined;
-    if (config.currentNestSubtab === 'sheet') this.#handOverToSheets();
+    if (config.currentNestSubtab === 'sheet') this.screens.sheetNestThumbMediator.renderNestLayout();
     else if (config.currentNestSubtab === 'jig') this.screens.jigPlacementThumbMediator.renderNestLayout();
     else this.#bindPage();
   }
@@ -201,18 +201,6 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
       filesStuck: () => this.#drop.stop(),
       tell: (message, kind) => this._showDropToast(message, kind),
     });
-  }
-
-  #handOverToSheets(): void {
-    this.screens.sheetNestThumbMediator.renderNestLayout();
-    const [title, start, settings] = [
-      elementIfThere('pageTitle'),
-      elementIfThere('startNesting'),
-      elementIfThere('settingsBtn'),
-    ];
-    if (title) title.textContent = t('header.pageTitle.sheetNesting') || '판재 네스팅';
-    start?.classList.add('hidden');
-    if (settings) settings.textContent = t('header.settingsSheet');
   }
 
   // ---- New files -----------------------------------------------------------------------------

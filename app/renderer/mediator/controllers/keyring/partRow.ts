@@ -1,10 +1,10 @@
 import { localFileAddress } from '../../../../shared/address.ts';
-import { translateFailReason } from '../../../../shared/failReasons.ts';
 import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import type { PartQueueEntry } from '../common/PartList.ts';
+import { reasonLine } from '../common/reasonLine.ts';
 
 /** One line of the part list. */
 export function partRow(part: QueuedPartRow, entry: PartQueueEntry): Markup {
@@ -34,11 +34,6 @@ function stateOf({ ready }: QueuedPartRow, { failed, locked }: PartQueueEntry): 
   if (failed) return 'failed';
   if (ready === false) return 'processing';
   return locked ? 'remaining' : '';
-}
-
-export function reasonLine({ fail_reason }: Pick<QueuedPartRow, 'fail_reason'>): Markup {
-  const reason = translateFailReason(fail_reason);
-  return html`<span class="cut reason" title="${reason}">${reason}</span>`;
 }
 
 function tags({ origin, order, verify_status, fonts_missing }: QueuedPartRow): Markup | null {

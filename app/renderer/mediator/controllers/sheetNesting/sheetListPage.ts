@@ -4,7 +4,7 @@ import { html, type Markup } from '../../../widgets/markup.ts';
 import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { headerCount } from '../common/headerCount.ts';
-import { reasonLine } from '../keyring/partRow.ts';
+import { reasonLine } from '../common/reasonLine.ts';
 
 /** The waiting sheet PDFs on the left, what was packed of them on the right. */
 export function sheetListPage(): Markup {

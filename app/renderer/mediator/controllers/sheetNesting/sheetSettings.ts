@@ -17,7 +17,7 @@ export interface PackingOptions {
   readonly margin: number;
 }
 
-/** Sizes and distances with which pages are packed; a gap of 0 is none. */
+/** Sizes and distances with which pages are packed. There is always a gap: 0 stands for the usual one. */
 export function packingOptionsOf(options: SheetNestingOptionsRecord | null): PackingOptions {
   const { sheetWidth, sheetHeight, boxGap, sheetMargin } = valuesOf(sheetFields, options);
   return {
