@@ -27,9 +27,3 @@ function fillField(id: string, value: unknown): void {
   else if (typeof value === 'boolean') (field as HTMLInputElement).checked = value;
   else field.value = String(value);
 }
-
-/** The length in a field; the other one only when there is none, so that 0 stays 0. No length is below 0. */
-export function lengthIn(text: string, otherwise: number): number {
-  const number = Number.parseFloat(text);
-  return number >= 0 ? number : otherwise;
-}

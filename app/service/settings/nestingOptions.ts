@@ -129,7 +129,7 @@ function applyCutLine(record: NestingOptionsRecord, { cutLineOption, spotColorOp
 }
 
 /** The names under which a part's PDF may hold its cut line; older records name up to three one by one. */
-export function cutLineLayerNames(record: NestingOptionsRecord): string[] {
+function cutLineLayerNames(record: NestingOptionsRecord): string[] {
   const { cutlineNames, cutline1, cutline2, cutline3 } = record;
   const names: unknown[] =
     Array.isArray(cutlineNames) && cutlineNames.length > 0 ? cutlineNames : [cutline1, cutline2, cutline3];

@@ -156,8 +156,6 @@ export const defaultWhiteUnderOption = (): WhiteUnderOption => ({
   overprint: true,
 });
 
-export type CutLineOption = ReturnType<typeof defaultCutLineOption>;
-
 /** The engine takes this record whole when it makes a sticker's cut line. */
 export const defaultCutLineOption = () => ({
   /** From the image's edge to the cut line. */
@@ -197,8 +195,6 @@ export const defaultCutLineOption = () => ({
   bezier_fit_tolerance_mm: 0.05,
   alpha_blur_mm: 0.3,
 });
-
-export type FlattenOption = ReturnType<typeof defaultFlattenOption>;
 
 /** How cut lines are turned into polygons. */
 export const defaultFlattenOption = () => ({
