@@ -33,9 +33,9 @@ it('packs all groups together when copies are left over, and keeps the records o
     [part('tall', shapes.letterL(80), 14)],
     [part('one heart', shapes.heart(50)), part('another heart', shapes.heart(50)), part('T', shapes.letterT(60))],
   ]);
-  const before = placed().length;
+  const before = placed();
   await makeFuller(job, pack);
-  expect(placed().length).toBeGreaterThan(before + 3);
+  expect(placed().length).toBeGreaterThan(before.length + 3);
   const report = checkSheet(outlinesOf(placed()), job.getDefaultBin(), marks);
   expect(report).toMatchObject({ overlap: 0, outside: 0 });
   expect(report.smallestGap).toBeGreaterThan(units(config.nestOptions.gap) - 1e-6);
@@ -46,7 +46,9 @@ it('packs all groups together when copies are left over, and keeps the records o
     expect(resultSvg.match(/data-uuid/g)).toHaveLength(placement.placed!);
   }
   for (const { uuid, quantity } of Object.values(job.order.groupedItems).flat()) {
-    expect(placed().filter((copy) => copy.uuid === uuid).length).toBeLessThanOrEqual(quantity);
+    const copies = (parts: readonly { uuid: string }[]) => parts.filter((part) => part.uuid === uuid).length;
+    expect(copies(placed())).toBeLessThanOrEqual(quantity);
+    expect(copies(placed())).toBeGreaterThanOrEqual(copies(before));
   }
 });
 

@@ -73,11 +73,17 @@ export class SheetModel {
     return area;
   }
 
+  /** Of each kind: the copies on the sheet. */
+  counts(): Int32Array {
+    const counts = new Int32Array(this.wanted.length);
+    for (let copy = this.layout.fixed; copy < this.layout.count; copy++) counts[this.kindOf(copy)]!++;
+    return counts;
+  }
+
   /** The kinds of all copies that are not on the sheet. */
   waiting(): number[] {
-    const left = this.wanted.slice();
-    for (let copy = this.layout.fixed; copy < this.layout.count; copy++) left[this.kindOf(copy)]!--;
-    return [...left].flatMap((count, kind) => Array<number>(Math.max(0, count)).fill(kind));
+    const counts = this.counts();
+    return [...this.wanted].flatMap((wanted, kind) => Array<number>(Math.max(0, wanted - counts[kind]!)).fill(kind));
   }
 
   /** Whether, as far as areas tell, another copy can come onto the sheet or take the place of a smaller one. */

@@ -20,8 +20,8 @@ export class SheetSearch {
   private readonly sheet: SheetModel;
   private readonly separation: Separation;
   private readonly random: () => number;
-  /** A sheet with fewer copies than the first one is not wanted, whatever it covers. */
-  private readonly fewest: number;
+  /** Of each kind: the copies on the first sheet. They all stay on it, whatever else could be there. */
+  private readonly fewest: Int32Array;
   /** With a single part, the first of the searches that run side by side does. */
   private readonly triesLattice: boolean;
   /** How many copies come onto the sheet at once: twice as many after a success. */
@@ -38,8 +38,8 @@ export class SheetSearch {
     this.separation = new Separation(this.sheet.layout, this.sheet.importance, this.random);
     this.atOnce = [8, 4, 8, 16][seed % 4]!;
     this.triesLattice = request.parts.length === 1 && seed === 0;
-    this.fewest = request.placed.length;
     this.sheet.load(request.placed);
+    this.fewest = this.sheet.counts();
     best.offer(this.sheet.coveredArea(), request.placed);
   }
 
@@ -80,10 +80,7 @@ export class SheetSearch {
   private tryLarger(kind: number): void {
     const { layout, shapes } = this.sheet;
     const areaOf = (copy: number) => shapes.area[this.sheet.kindOf(copy)]!;
-    const smaller: number[] = [];
-    for (let copy = layout.fixed; copy < layout.count; copy++) {
-      if (areaOf(copy) < shapes.area[kind]! * 0.98) smaller.push(copy);
-    }
+    const smaller = this.removable().filter((copy) => areaOf(copy) < shapes.area[kind]! * 0.98);
     if (smaller.length === 0) return;
     smaller.sort((a, b) => areaOf(b) - areaOf(a));
     const copy = smaller[Math.floor(this.random() ** 2 * smaller.length)]!;
@@ -111,7 +108,19 @@ export class SheetSearch {
   }
 
   private offer(): boolean {
-    return this.sheet.placed >= this.fewest && this.best.offer(this.sheet.coveredArea(), this.sheet.copies());
+    return this.best.offer(this.sheet.coveredArea(), this.sheet.copies());
+  }
+
+  /** The copies that may leave the sheet. */
+  private removable(): number[] {
+    const { sheet, fewest } = this;
+    const counts = sheet.counts();
+    const copies: number[] = [];
+    for (let copy = sheet.layout.fixed; copy < sheet.layout.count; copy++) {
+      const kind = sheet.kindOf(copy);
+      if (counts[kind]! > fewest[kind]!) copies.push(copy);
+    }
+    return copies;
   }
 
   /** Where it overlaps least, of some places anywhere on the sheet. */
@@ -141,8 +150,8 @@ export class SheetSearch {
     const { layout, importance } = this.sheet;
     layout.measure();
     let worst = -1;
-    let most = 0;
-    for (let copy = layout.fixed; copy < layout.count; copy++) {
+    let most = -1;
+    for (const copy of this.removable()) {
       let overlap = 0;
       for (let other = 0; other < layout.count; other++) overlap += layout.depth[copy * layout.capacity + other]!;
       overlap /= importance[this.sheet.kindOf(copy)]!;
