@@ -68,9 +68,10 @@ export class SheetProduction extends Service {
     const { outputDir } = sheet;
     await mkdir(outputDir, { recursive: true });
     const part = join(outputDir, `incoming.${processId}.part`);
-    let name: string | undefined;
-    if (await fileExists(made)) name = await findCopy(made, outputDir);
-    else await runEngine({ payload: sheetPdfCommand(sheet, made), label: 'SheetPDF', timeout: ENGINE_LIMIT_MS });
+    const wasMade = await fileExists(made);
+    if (!wasMade)
+      await runEngine({ payload: sheetPdfCommand(sheet, made), label: 'SheetPDF', timeout: ENGINE_LIMIT_MS });
+    let name = wasMade ? await findCopy(made, outputDir) : undefined;
     if (name) await rm(part, { force: true });
     else name = await copyBeside(made, outputDir, await nextSheetNames(outputDir), part);
     const path = join(outputDir, name);

@@ -18,6 +18,9 @@ import { loadSkipConfirm, saveSkipConfirm } from './skipConfirm.ts';
 /** Time for the application to stop drawing into a folder that is about to go. */
 const LAST_DRAWING_MS = 500;
 
+/** Warnings of a sheet that is accepted without a question: there are names to read, and no other place to find them. */
+const WARNINGS_MS = 10_000;
+
 /**
  * A nesting as the user sees it: Start, the seconds it takes, the finished sheet, and the answer to it. The window
  * has two of these controllers; the first one that finds the Start button does all of it.
@@ -59,7 +62,7 @@ export class ProductNestMediator extends ScreenMediator {
     if (await loadSkipConfirm()) {
       this.#confirm(result);
       const warnings = resultWarnings(result);
-      if (warnings.length > 0) showToast(warnings.join(' '), 'error');
+      if (warnings.length > 0) showToast(warnings.join(' '), 'error', WARNINGS_MS);
     } else {
       this.#spinner.say('네스팅된 PDF를 로드하고 있습니다.', 'green');
       this.#completion.open(result);
