@@ -116,6 +116,7 @@ it('runs one watcher at a time, always for the folder that was named last', asyn
   expect(await service.startHotFolderWatcher(window, '')).toMatchObject({ success: false });
   await service.startHotFolderWatcher(window, '/drop');
   expect(await service.startHotFolderWatcher(window, '/drop')).toEqual({ success: false, error: 'Already running' });
+  expect(await service.startHotFolderWatcher(window, '/mistyped')).toEqual({ success: true });
   expect(await service.startHotFolderWatcher(window, '/other')).toEqual({ success: true });
   expect(runs).toHaveLength(1);
   runs[0]!.child.emit('close', 143);

@@ -36,7 +36,7 @@ const LONGEST_PAUSE_MS = 60_000;
 export class HotFolderWatcher {
   /** The folder to watch; null when none is. */
   #folder: string | null = null;
-  /** The folder until now, where files may still wait. */
+  /** The folder that was watched last, where files may still wait. */
   #leftFolder: string | null = null;
   #process: ChildProcess | null = null;
   /** The process was asked to end, so that another one can take its place. */
@@ -65,7 +65,9 @@ export class HotFolderWatcher {
       this.#log('log', 'Already running');
       return { success: false, error: 'Already running' };
     }
-    if (this.#folder !== hotFolderPath) this.#leftFolder = this.#folder;
+    // Not one that was named in between and never watched.
+    if (this.#folder !== hotFolderPath) this.#leftFolder ??= this.#folder;
+    if (this.#leftFolder === hotFolderPath) this.#leftFolder = null;
     this.#folder = hotFolderPath;
     this.#pauseMs = FIRST_PAUSE_MS;
     if (!this.#process) return this.#run(hotFolderPath);
@@ -77,7 +79,7 @@ export class HotFolderWatcher {
     this.tell(null);
     if (this.#folder === null) return { success: false, error: 'Not running' };
     this.#log('log', 'Stopping watcher');
-    this.#folder = null;
+    this.#folder = this.#leftFolder = null;
     clearTimeout(this.#nextStart);
     if (this.#process) this.#end(this.#process);
     return { success: true };
