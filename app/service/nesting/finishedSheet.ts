@@ -15,7 +15,21 @@ const ROUNDING = 1.5;
 
 /** Takes out every copy that overlaps an earlier one, so that no part is printed over another. */
 export function removeOverlaps(groupResults: readonly GroupResult[], logger: Pick<ServiceLogger, 'warn'>): void {
-  const copies = groupResults.flatMap(({ placement }) => placement.polygons);
+  const removed = findOverlaps(
+    groupResults.flatMap(({ placement }) => placement.polygons),
+    logger,
+  );
+  if (removed.size === 0) return;
+  logger.warn(`${removed.size} overlapping copies taken out`);
+  for (const { placement } of groupResults) {
+    if (placement.polygons.length === 0) continue;
+    placement.polygons = placement.polygons.filter((copy) => !removed.has(copy));
+    placement.placed = placement.polygons.length;
+  }
+}
+
+/** The copies that overlap an earlier one, unless that one is among them itself. */
+export function findOverlaps(copies: readonly PlacedPart[], logger: Pick<ServiceLogger, 'warn'>): Set<PlacedPart> {
   const outlines = outlinesOf(copies);
   const boxes = outlines.map(getPolygonBounds);
   const paths = new Map<number, Path>();
@@ -25,24 +39,18 @@ export function removeOverlaps(groupResults: readonly GroupResult[], logger: Pic
     return path;
   };
 
-  const removed = new Set<PlacedPart>();
+  const found = new Set<PlacedPart>();
   for (const [index, copy] of copies.entries()) {
-    if (removed.has(copy)) continue;
+    if (found.has(copy)) continue;
     for (let later = index + 1; later < copies.length; later++) {
       const other = copies[later]!;
-      if (removed.has(other) || !meet(boxes[index]!, boxes[later]!)) continue;
+      if (found.has(other) || !meet(boxes[index]!, boxes[later]!)) continue;
       if (!overlap(pathOf(index), pathOf(later))) continue;
-      removed.add(other);
-      logger.warn(`Copy ${later} of ${other.uuid} overlaps copy ${index} of ${copy.uuid} and is taken out`);
+      found.add(other);
+      logger.warn(`Copy ${later} of ${other.uuid} overlaps copy ${index} of ${copy.uuid}`);
     }
   }
-  if (removed.size === 0) return;
-  logger.warn(`${removed.size} overlapping copies taken out`);
-  for (const { placement } of groupResults) {
-    if (placement.polygons.length === 0) continue;
-    placement.polygons = placement.polygons.filter((copy) => !removed.has(copy));
-    placement.placed = placement.polygons.length;
-  }
+  return found;
 }
 
 /** The drawing of the whole sheet, from which the PDF is made and the copies are counted; null when there is none. */

@@ -12,6 +12,7 @@ import { noFitGap } from '../groupflow/gaps.ts';
 import { readOutline } from '../groupflow/partOutlines.ts';
 import { gapInUnits } from '../groupflow/rowGroups.ts';
 import { allowedTurns } from '../groupflow/turns.ts';
+import { findOverlaps } from '../nesting/finishedSheet.ts';
 import { groupResult } from '../nesting/groupResult.ts';
 import type { NestingJob } from '../nesting/NestingJob.ts';
 import type { PlacedPart } from '../nesting/records.ts';
@@ -48,7 +49,7 @@ export async function makeFuller(
   const milliseconds = (performance.now() - started).toFixed(0);
   const [before, after] = [placed, packed].map((list) => `${list.length} copies on ${areaOf(list).toFixed(0)}`);
   job.logger.log(`[Fuller] ${before}, after ${milliseconds} ms ${after}`);
-  if (areaOf(packed) <= areaOf(placed)) return;
+  if (areaOf(packed) <= areaOf(placed) || findOverlaps(packed, job.logger).size > 0) return;
   await replaceResults(job, packed);
 }
 

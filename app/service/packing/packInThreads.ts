@@ -2,8 +2,12 @@ import { cpus } from 'node:os';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { type PackedCopy, type PackingRequest, SharedSheet } from '../../lib/node-nofit/index.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { workerScript } from '../base/runtime.ts';
+import { createLogger } from '../base/ServiceLogger.ts';
 import type { SearchOrder } from './Packing.worker.ts';
+
+const log = createLogger('Packing');
 
 const LONGEST_SEARCH_MS = 9500;
 const MOST_THREADS = 8;
@@ -22,7 +26,9 @@ export async function packInThreads(request: PackingRequest, longest = LONGEST_S
   const timeUp = new AbortController();
   try {
     const ends = workers.map((worker) => {
-      return new Promise<void>((resolve, reject) => worker.on('error', reject).on('exit', () => resolve()));
+      // Whatever fails in one of them, the others go on, and the sheet is there already.
+      worker.on('error', (error) => log.warn(`A search for a fuller sheet failed: ${messageOf(error)}`));
+      return new Promise((resolve) => worker.on('exit', resolve));
     });
     await Promise.race([Promise.all(ends), pause(longest, undefined, timeUp)]);
     return best.read();

@@ -28,20 +28,28 @@ export class Mover {
 
   /** Leaves the copy where it is when no better place is found. */
   move(copy: number): void {
-    const { layout, random } = this;
-    const { shapes, room } = layout;
-    const { width, height, first, end } = shapes;
-    const startX = layout.x[copy]!;
-    const startY = layout.y[copy]!;
-    const startShape = layout.shape[copy]!;
-    const before = layout.overlap(copy, startShape, startX, startY, Infinity);
+    const { layout } = this;
+    const shape = layout.shape[copy]!;
+    const x = layout.x[copy]!;
+    const y = layout.y[copy]!;
+    const before = layout.overlap(copy, shape, x, y, Infinity);
     if (before === 0) return;
     this.bestOverlap.fill(Infinity);
-    this.keep(startShape, startX, startY, before);
-    const kind = shapes.kindOf[startShape]!;
+    this.keep(shape, x, y, before);
+    this.lookAround(copy);
+    this.refineBest(copy, before);
+  }
+
+  /** Tries places in all turns. */
+  private lookAround(copy: number): void {
+    const { layout, random } = this;
+    const { kindOf, width, height, first, end } = layout.shapes;
+    const startX = layout.x[copy]!;
+    const startY = layout.y[copy]!;
+    const kind = kindOf[layout.shape[copy]!]!;
     for (let shape = first[kind]!; shape < end[kind]!; shape++) {
-      const acrossMost = room.width - width[shape]!;
-      const downMost = room.height - height[shape]!;
+      const acrossMost = layout.room.width - width[shape]!;
+      const downMost = layout.room.height - height[shape]!;
       if (acrossMost < 0 || downMost < 0) continue;
       for (let i = 0; i < ANYWHERE; i++) this.offer(copy, shape, random() * acrossMost, random() * downMost);
       for (let i = 0; i < NEARBY; i++) {
@@ -50,30 +58,30 @@ export class Mover {
         this.offer(copy, shape, within(x, acrossMost), within(y, downMost));
       }
     }
-    const size = Math.min(width[startShape]!, height[startShape]!);
-    let shape = startShape;
-    let x = startX;
-    let y = startY;
+  }
+
+  /** Puts the copy where one of the best places leads to, if it overlaps less there than `before`. */
+  private refineBest(copy: number, before: number): void {
+    const { layout, bestShape, bestX, bestY } = this;
+    const { width, height } = layout.shapes;
+    const own = layout.shape[copy]!;
+    const size = Math.min(width[own]!, height[own]!);
     let least = before;
+    let found = -1;
     for (let i = 0; i < BEST && least > 0; i++) {
       if (this.bestOverlap[i] === Infinity) break;
-      const candidate = this.bestShape[i]!;
-      const overlap = layout.overlap(copy, candidate, this.bestX[i]!, this.bestY[i]!, Infinity);
-      this.refine(copy, candidate, this.bestX[i]!, this.bestY[i]!, overlap, size * FIRST_STEP, size * MIDDLE_STEP);
+      const overlap = layout.overlap(copy, bestShape[i]!, bestX[i]!, bestY[i]!, Infinity);
+      this.refine(copy, bestShape[i]!, bestX[i]!, bestY[i]!, overlap, size * FIRST_STEP, size * MIDDLE_STEP);
       if (this.overlap >= least) continue;
       least = this.overlap;
-      shape = candidate;
-      x = this.x;
-      y = this.y;
+      found = i;
+      bestX[i] = this.x;
+      bestY[i] = this.y;
     }
-    if (least > 0) {
-      this.refine(copy, shape, x, y, least, size * MIDDLE_STEP, size * LAST_STEP);
-      least = this.overlap;
-      x = this.x;
-      y = this.y;
-    }
-    if (least >= before) return;
-    layout.place(copy, shape, x, y);
+    if (found < 0) return;
+    const shape = bestShape[found]!;
+    this.refine(copy, shape, bestX[found]!, bestY[found]!, least, size * MIDDLE_STEP, size * LAST_STEP);
+    layout.place(copy, shape, this.x, this.y);
   }
 
   private offer(copy: number, shape: number, x: number, y: number): void {

@@ -53,12 +53,7 @@ export class SharedSheet {
     return this.alone(() =>
       Array.from({ length: this.state[COUNT]! }, (_, index) => {
         const at = 1 + index * NUMBERS_A_COPY;
-        const [part, turn, x, y] = this.numbers.subarray(at, at + NUMBERS_A_COPY) as unknown as [
-          number,
-          number,
-          number,
-          number,
-        ];
+        const [part = 0, turn = 0, x = 0, y = 0] = this.numbers.subarray(at, at + NUMBERS_A_COPY);
         return { part, turn, x, y };
       }),
     );

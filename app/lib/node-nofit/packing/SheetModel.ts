@@ -122,8 +122,7 @@ export class SheetModel {
     const { layout, shapes } = this;
     layout.count = layout.fixed;
     for (const { part, turn, x, y } of copies) {
-      let shape = shapes.first[part + layout.fixed]!;
-      while (shapes.turnOf[shape] !== turn) shape++;
+      const shape = shapes.turnOf.indexOf(turn, shapes.first[part + layout.fixed]);
       layout.add(shape, x + shapes.left[shape]! - this.left, y + shapes.top[shape]! - this.top);
     }
   }
