@@ -38,6 +38,13 @@ describe('settings', () => {
     expect(await readFile(join(settingsDir, 'language.json'), 'utf8')).toBe('{\n  "lang": "ja"\n}');
   });
 
+  it('changes a record without losing what others save at the same time', async () => {
+    const add = (field: string) =>
+      settings.changeSettings('customer_intake', (record) => ({ ...record, [field]: true }));
+    await Promise.all([add('first'), settings.saveSettings('customer_intake', { saved: true }), add('second')]);
+    expect(await settings.loadSettings('customer_intake')).toEqual({ saved: true, second: true });
+  });
+
   it('refuses keys that could leave the settings folder', async () => {
     const key: string = '../outside';
     await expect(settings.saveSettings(key, {})).rejects.toThrow('Failed to save settings: ');

@@ -62,6 +62,17 @@ export class SettingsService
     }
   }
 
+  /** Replaces a record by what `change` makes of the stored one. Several writers share some records: none comes between. */
+  async changeSettings<K extends SettingsKey>(
+    key: K,
+    change: (record: SettingsRecords[K] | null) => SettingsRecords[K],
+  ): Promise<void> {
+    await this.#queue.run(queueOf(key), async () => {
+      const file = this.#fileOf(key);
+      await this.#save(key, file, JSON.stringify(change(await this.#read(file)), null, 2));
+    });
+  }
+
   validateHotFolderStructure(hotFolderPath: string): HotFolderCheck {
     return checkHotFolder(hotFolderPath, 'hotfolder', 'inbox (user hotfolder)');
   }
