@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../engine/testing/makePdf.ts';
@@ -84,6 +84,8 @@ it('opens a confirmed sheet in the design application, whose light follows the l
   expect(plugin.accessKeys).toContain(web.token);
 
   await shows('#nestThumbsCount', 'Waiting: 1');
+  const prepared = () => readdirSync(inUserData('hotfolder', 'queued'), { recursive: true }).map(String);
+  await soon(() => expect(prepared()).toContainEqual(expect.stringMatching(/_flattened\.svg$/)));
   await click('#startNesting');
   await soon(() => expect(plugin.heard('QK_NEST_RESULT')).toHaveLength(1));
   const [opened] = plugin.heard('QK_NEST_RESULT');

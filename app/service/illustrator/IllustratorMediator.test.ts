@@ -13,7 +13,8 @@ const bus = new ServiceMediator();
 const context = { serviceMediator: bus, logger: { log() {}, info() {}, warn: vi.fn(), error() {} } };
 const settings = new SettingsService(context);
 serviceRegistry.register('settings', settings);
-bus.addObserver('GetQkIdentity', null, () => ({ qk_id: 'a', token: 'access' }));
+let token = 'access';
+bus.addObserver('GetQkIdentity', null, () => ({ qk_id: 'a', token }));
 
 const plugin = await new PluginStandIn().open();
 config.cepUrl = plugin.setting;
@@ -57,8 +58,14 @@ it('follows the plug-in, shows its key each time, and keeps nothing for a plug-i
   bus.notification('IllustratorOpenFile', { filePath: '/kept.pdf' });
   await soon(() => expect(plugin.received).toEqual([{ type: 'QK_OPEN_FILE', filePath: '/kept.pdf' }]));
 
+  // A first start: the key comes after the plug-in, and is shown once.
+  token = '';
   plugin.disconnect();
-  await soon(() => expect(plugin.accessKeys).toHaveLength(2));
+  await soon(() => expect(states()).toHaveLength(4));
+  for (const given of ['first', 'second']) bus.notification('ServerToClientStatus', { token: given });
+  bus.notification('IllustratorOpenFile', { filePath: '/then.pdf' });
+  await soon(() => expect(plugin.received).toHaveLength(2));
+  expect(plugin.accessKeys).toEqual(['access', 'first']);
   expect(plugin.clientCount).toBe(1);
 });
 

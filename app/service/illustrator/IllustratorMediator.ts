@@ -35,6 +35,7 @@ export class IllustratorMediator
     Responds<
       | 'IllustratorConnect'
       | 'IllustratorDisconnect'
+      | 'ServerToClientStatus'
       | 'IllustratorOpenFile'
       | 'AdobeOpenRequest'
       | 'IllustratorOpenSheetFile'
@@ -51,6 +52,8 @@ export class IllustratorMediator
   #socket: Socket | null = null;
   #nextAttempt: NodeJS.Timeout | undefined;
   #isStopping = false;
+  /** To the plug-in, on this connection. */
+  #hasShownKey = false;
 
   override async start(): Promise<void> {
     this.#isStopping = false;
@@ -79,7 +82,7 @@ export class IllustratorMediator
       timeout: CONNECTION_LIMIT_MS,
     });
     this.#socket = socket;
-    socket.on('connect', () => void this.#greet(socket));
+    socket.on('connect', () => void this.#greet());
     socket.on(channels.SERVER_TO_QK, (message) => this.#receive('QK response', message, EVENT_KEYS));
     socket.on('serverToClient', (message) => this.#receive('Message', message));
     socket.on('connect_error', () => this.#lose());
@@ -116,6 +119,11 @@ export class IllustratorMediator
   respondToIllustratorConnect(): void {
     this.#isStopping = false;
     this.connect();
+  }
+
+  /** On an installation's first day the plug-in is often there before the web service has given out the key. */
+  respondToServerToClientStatus({ token }: PeerMessage): void {
+    this.#showKey(token);
   }
 
   respondToIllustratorDisconnect(): Promise<void> {
@@ -160,19 +168,24 @@ export class IllustratorMediator
     this.sendQKToCep(stickerNestResult(sheet, await this.#settings('sticker_nesting_options')));
   }
 
-  /** The plug-in works only for who shows the key. */
-  async #greet(socket: Socket): Promise<void> {
+  async #greet(): Promise<void> {
     clearTimeout(this.#nextAttempt);
+    this.#hasShownKey = false;
     this.setConnected(true);
     this.logger.log('[IllustratorMediator] Connected to CEP');
     try {
-      const { token } = (await this.mediator.request('GetQkIdentity')) ?? {};
-      if (!token || !socket.connected) return;
-      socket.emit('Info', { accessKey: token });
-      this.logger.log('[IllustratorMediator] AccessKey sent to CEP');
+      const identity = await this.mediator.request('GetQkIdentity');
+      this.#showKey(identity?.token);
     } catch (error) {
       this.logger.warn(`[IllustratorMediator] Failed to get identity: ${messageOf(error)}`);
     }
+  }
+
+  #showKey(accessKey: unknown): void {
+    if (!accessKey || this.#hasShownKey || !this.#socket?.connected) return;
+    this.#hasShownKey = true;
+    this.#socket.emit('Info', { accessKey });
+    this.logger.log('[IllustratorMediator] AccessKey sent to CEP');
   }
 
   #lose(): void {
