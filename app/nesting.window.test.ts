@@ -108,7 +108,10 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
   const page = (width: number, height: number) => ({ size: [width * perMM, height * perMM] as [number, number] });
   const files = [
     makePdf(inUserData('poster.pdf'), page(300, 200), page(50, 50)),
-    makePdf(inUserData('card.pdf'), { ...page(90, 50), content: '0 0 1 rg 0 0 500 500 re f' }),
+    makePdf(inUserData('card.pdf'), {
+      ...page(90, 50),
+      content: '0 0 1 rg 0 0 500 500 re f 1 g BT /F1 9 Tf 9 9 Td (Kim) Tj ET',
+    }),
     makePdf(inUserData('too long.pdf'), page(400, 50)),
   ];
   const broken = inUserData('broken.pdf');
@@ -119,6 +122,7 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
   const row = (name: string) => `.thumb-item:has([title="${name}"])`;
   await shows(`.failed${row('broken.pdf')} .reason`, expect.stringContaining('PDF'));
   expect(await text(`${row('poster.pdf')} .size`)).toBe('300×200mm');
+  await shows(`${row('card.pdf')} .tags`, '90×50mmFonts not embedded');
 
   await run(`document.querySelector('${row('card.pdf')} .thumb-quantity-input').select()`);
   await application.press('1', '6');

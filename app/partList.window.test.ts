@@ -105,6 +105,7 @@ it('keeps ticks, focus and quantities when the list changes under the hand, also
   await application.press('2');
   expect(await quantity('heart <1>.pdf')).toBe('42');
   expect(await run(`document.querySelector('${row('blank.pdf')} input').checked`)).toBe(true);
+  expect(await run(`document.querySelector('.thumb-item.selected').ariaLabel`)).toBe('heart <1>.pdf'); // In the preview.
 
   const uuid = await run(`document.querySelector('${row('heart <1>.pdf')}').dataset.uuid`);
   const partlyPlaced = { fullyNested: [], partiallyNested: [{ uuid, remaining: 30 }] };

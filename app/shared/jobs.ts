@@ -96,6 +96,8 @@ export interface SheetJobRow {
   updated_at: string;
   /** Why it cannot be placed; no column, but a file beside the thumbnail that was never made. */
   fail_reason?: string;
+  /** No column either, but a field of its ticket. */
+  fonts_missing?: string[];
 }
 
 /** A part that waits in the keyring or sticker list. */

@@ -5,7 +5,7 @@ import type { SheetJobRow } from '../../shared/jobs.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { copiesByJob, type PackedSheet } from '../../shared/nest/sheetNesting.ts';
 import { Service } from '../base/Service.ts';
-import { noteEnd } from '../hotfolder/jobFolders.ts';
+import { noteEnd, readTicket } from '../hotfolder/jobFolders.ts';
 import { noteEarlierDeletions } from './earlierDeletions.ts';
 import { type Database, openDatabase } from './openDatabase.ts';
 
@@ -52,7 +52,12 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
   getQueuedJobs(): SheetJobRow[] {
     return this.#statements.queuedJobs.all().map((job) => {
       const marker = join(job.folder_path, 'derived', 'thumbs', `${job.job_id}.failed`);
-      return existsSync(marker) ? { ...job, fail_reason: readFileSync(marker, 'utf8') } : job;
+      const { fonts_missing } = readTicket(join(job.folder_path, 'ticket.json')) ?? {};
+      return {
+        ...job,
+        ...(fonts_missing?.length && { fonts_missing }),
+        ...(existsSync(marker) && { fail_reason: readFileSync(marker, 'utf8') }),
+      };
     });
   }
 

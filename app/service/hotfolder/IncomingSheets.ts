@@ -34,6 +34,7 @@ export class IncomingSheets implements WatcherDuties {
 
   onBurstEnd(reason: BurstEnd): void {
     if (reason === 'inbox-empty') this.#sendList();
+    void this.thumbnails.idle().then(() => this.#sendList()); // Drawing them shows which fonts are missing.
   }
 
   #sendList(): void {

@@ -1,5 +1,5 @@
-import { existsSync, writeFileSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JobTicket } from '../../shared/jobs.ts';
 
@@ -27,9 +27,9 @@ export async function queuedJobIds(workPath: string): Promise<string[]> {
 }
 
 /** Null as long as the watcher has not finished the folder, and when the file is damaged. */
-export async function readTicket(path: string): Promise<JobTicket | null> {
+export function readTicket(path: string): JobTicket | null {
   try {
-    return JSON.parse(await readFile(path, 'utf8'));
+    return JSON.parse(readFileSync(path, 'utf8'));
   } catch {
     return null;
   }

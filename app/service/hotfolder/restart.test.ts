@@ -56,7 +56,7 @@ async function parts(): Promise<string[]> {
   expect([...rows.keys()]).toEqual(expect.arrayContaining(jobIds));
   const states = jobIds.map(async (jobId) => {
     const { ticket, thumb, flattened } = jobFiles(workPath, jobId);
-    const name = (await readTicket(ticket))?.original_name;
+    const name = readTicket(ticket)?.original_name;
     const isReady = existsSync(thumb) && existsSync(flattened);
     return `${name} ${isReady ? 'ready' : 'unfinished'} ${rows.get(jobId)?.verify_status}`.trim();
   });
@@ -99,7 +99,7 @@ test('a quit at any stage of the parts loses, doubles and fails none', async () 
   }
   const [deleted = ''] = await queuedJobIds(workPath);
   const { folder, ticket } = jobFiles(workPath, deleted);
-  const deletedName = (await readTicket(ticket))?.original_name;
+  const deletedName = readTicket(ticket)?.original_name;
   rmSync(folder, { recursive: true });
 
   startApplication();

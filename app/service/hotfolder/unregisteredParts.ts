@@ -14,7 +14,7 @@ export async function unregisteredParts(
   for (const job_id of await queuedJobIds(workPath)) {
     if (await isKnown(job_id)) continue;
     const { folder, ticket, original, ended } = jobFiles(workPath, job_id);
-    const record = await readTicket(ticket);
+    const record = readTicket(ticket);
     if (!record || (await fileExists(ended))) continue;
     const { original_name, source_type } = record;
     const pdf = source_type === 'pdf' && { pdf: original };

@@ -141,7 +141,7 @@ export class NestingComplete
     const processId = basename(run);
     const counts = await countParts(join(run, `${processId}_final.svg`));
     if (counts.length === 0) return [];
-    const parts = await describeParts(counts, confirmation.requestedQuantities ?? {}, workFolder);
+    const parts = describeParts(counts, confirmation.requestedQuantities ?? {}, workFolder);
     const fullyNested = parts.filter(({ remaining }) => remaining === 0);
     const partiallyNested = parts.filter(({ remaining }) => remaining > 0);
 

@@ -12,23 +12,21 @@ export async function countParts(finalSvg: string): Promise<{ uuid: string; coun
 }
 
 /** What is known of each part, and how many of its copies still have to be nested. */
-export async function describeParts(
+export function describeParts(
   counts: readonly { uuid: string; count: number }[],
   requestedQuantities: Readonly<Record<string, number>>,
   workFolder: string,
-): Promise<NestedPartCount[]> {
-  return Promise.all(
-    counts.map(async ({ uuid, count }) => {
-      const ticket = await readTicket(jobFiles(workFolder, uuid).ticket);
-      const requestedCount = requestedQuantities[uuid] || count;
-      return {
-        uuid,
-        count,
-        originalName: ticket?.original_name || '',
-        enqueuedAt: ticket?.history?.[0]?.ts || '',
-        requestedCount,
-        remaining: Math.max(0, requestedCount - count),
-      };
-    }),
-  );
+): NestedPartCount[] {
+  return counts.map(({ uuid, count }) => {
+    const ticket = readTicket(jobFiles(workFolder, uuid).ticket);
+    const requestedCount = requestedQuantities[uuid] || count;
+    return {
+      uuid,
+      count,
+      originalName: ticket?.original_name || '',
+      enqueuedAt: ticket?.history?.[0]?.ts || '',
+      requestedCount,
+      remaining: Math.max(0, requestedCount - count),
+    };
+  });
 }

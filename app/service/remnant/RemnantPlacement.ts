@@ -1,5 +1,6 @@
 import { type BinPolygon, getPolygonBounds, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
 import { config } from '../../shared/mediator/Config.ts';
+import { inTurns } from '../base/inTurns.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { PlacementBase, type PlacementConfig } from '../placement/PlacementBase.ts';
 import type { OutlinedPlacement, PlacementPath, PlacementResult } from '../placement/records.ts';
@@ -11,7 +12,6 @@ import { recordOf } from './PlacedCopy.ts';
 import type { Remnant } from './Remnant.ts';
 import { retryUnplaced } from './retryUnplaced.ts';
 import { staircaseYScanAllParts } from './staircaseScan.ts';
-import { inTurns } from './turns.ts';
 import { refineYPositions } from './yRefinement.ts';
 
 export interface RemnantOptions {

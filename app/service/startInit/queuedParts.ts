@@ -1,6 +1,6 @@
-import { readFile, stat } from 'node:fs/promises';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import type { JobRow, QueuedPartRow } from '../../shared/jobs.ts';
-import { fileExists } from '../base/files.ts';
+import { inTurns } from '../base/inTurns.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';
 import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
@@ -61,7 +61,14 @@ function stickerMark(job: JobRow | null): Mark {
 
 const failed = (fail_reason: string): Mark => ({ verify_status: 'fail', fail_reason });
 
-/** A failure on the way gives the empty list. */
+const LONGEST_TURN_MS = 10;
+
+/**
+ * A failure on the way gives the empty list.
+ *
+ * The files are read at once and not as promises, which take the main process twenty times as long, and a list of a
+ * thousand parts is read again and again while they are prepared.
+ */
 async function queuedParts(folder: WorkFolder, bus: ServiceMediator, judge: Judge): Promise<QueuedPartRow[]> {
   try {
     const workPath = workFolderPath(folder);
@@ -69,7 +76,9 @@ async function queuedParts(folder: WorkFolder, bus: ServiceMediator, judge: Judg
     const fullyNested = new Set(await bus.request('DB.GET_NESTED_UUIDS', { among: jobIds }).catch(() => []));
     const remaining = (await bus.request('GetRemainingCopies', { among: jobIds }).catch(() => null)) ?? {};
     const rows: QueuedPartRow[] = [];
+    const otherWork = inTurns(LONGEST_TURN_MS);
     for (const jobId of jobIds) {
+      await otherWork();
       const row = fullyNested.has(jobId) ? null : await partRow(jobId, workPath, bus, judge);
       if (row) rows.push({ ...row, ...(remaining[jobId] && { remaining: remaining[jobId] }) });
     }
@@ -86,19 +95,18 @@ async function partRow(
   judge: Judge,
 ): Promise<QueuedPartRow | null> {
   const files = jobFiles(workPath, jobId);
-  const ticket = await readTicket(files.ticket);
+  const ticket = readTicket(files.ticket);
   if (!ticket) return null; // The watcher has not finished this folder.
 
   const job = await bus.request('DB.GET_JOB_DATA', { job_id: jobId });
   const paths = { original: files.original, svg: files.svg, svg_flattened: files.flattened, thumb: files.thumb };
-  const [original, svg, svg_flattened, thumb] = await Promise.all([
-    fileExists(paths.original),
-    fileExists(paths.svg),
-    fileExists(paths.svg_flattened),
-    fileExists(paths.thumb),
-  ]);
-  const thumbFailure = thumb ? null : await readMarker(files.thumbFailure);
-  const judgement = judge({ job, has: { original, svg, svg_flattened, thumb }, thumbFailure });
+  const has = {
+    original: existsSync(paths.original),
+    svg: existsSync(paths.svg),
+    svg_flattened: existsSync(paths.svg_flattened),
+    thumb: existsSync(paths.thumb),
+  };
+  const judgement = judge({ job, has, thumbFailure: has.thumb ? null : readMarker(files.thumbFailure) });
   if (!judgement) return null;
 
   return {
@@ -106,7 +114,7 @@ async function partRow(
     file_name: job?.file_name || ticket.original_name,
     folder_path: files.folder,
     paths,
-    _createdAt: await creationTime(files.folder),
+    _createdAt: creationTime(files.folder),
     origin: ticket.origin || 'local',
     order: ticket.order ?? null,
     qty: Number(ticket.qty) || 1,
@@ -116,17 +124,14 @@ async function partRow(
 }
 
 /** In milliseconds; 0 where the file system keeps none. */
-function creationTime(folder: string): Promise<number> {
-  return stat(folder).then(
-    ({ birthtimeMs }) => Math.trunc(birthtimeMs),
-    () => 0,
-  );
+function creationTime(folder: string): number {
+  return Math.trunc(statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0);
 }
 
 /** The reason in a failure marker: the empty text when it cannot be read, null when there is no marker. */
-async function readMarker(file: string): Promise<string | null> {
+function readMarker(file: string): string | null {
   try {
-    return (await readFile(file, 'utf8')).trim();
+    return readFileSync(file, 'utf8').trim();
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'ENOENT' ? null : '';
   }

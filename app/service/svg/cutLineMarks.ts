@@ -48,6 +48,6 @@ function isCutLineFailure({ verify_status, options_json }: StoredMark): boolean 
 /** Whether a sticker's cut line comes out of its PDF; as long as there is no record, whether there is a PDF. */
 export async function takesCutLineFromPdf(workPath: string, jobId: string): Promise<boolean> {
   const files = jobFiles(workPath, jobId);
-  const ticket = await readTicket(files.ticket);
+  const ticket = readTicket(files.ticket);
   return ticket ? isCutFromPdf(ticket) : fileExists(files.original);
 }

@@ -18,9 +18,18 @@ export async function initI18n(language = 'ko', resources: TranslationResources 
   });
 }
 
+/** The texts that need no values, by language and key: the library takes longer over one than a list over a row. */
+const plainTexts = new Map<string, string>();
+
 /** The text of a key in the current language, with `{{name}}` filled in from `values`. */
 export function t(key: string, values?: Readonly<Record<string, unknown>>): string {
-  return i18next.t(key, { ...values });
+  if (values || !i18next.isInitialized) return i18next.t(key, { ...values });
+  const name = `${i18next.language} ${key}`;
+  const known = plainTexts.get(name);
+  if (known !== undefined) return known;
+  const text = i18next.t(key);
+  plainTexts.set(name, text);
+  return text;
 }
 
 export async function changeLanguage(language: string): Promise<void> {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { Protocol } from 'devtools-protocol';
 import { APP_ORIGIN, localFilePath } from '../../../shared/address.ts';
 import { messageOf } from '../../../shared/errors.ts';
+import { TaskPool } from '../../../shared/TaskPool.ts';
 import type { Delivery, PageReceiver } from '../inpage/bridge.ts';
 import { pageScriptSource } from '../inpage/script.ts';
 import { createWire, type Packed } from '../inpage/wire.ts';
@@ -11,6 +12,8 @@ import type { Parcels } from './Parcels.ts';
 /** Larger values reach the page as a file: through the pipe they would take several times as long. */
 const LARGEST_IN_TEXT = 64 * 1024;
 const LONGEST_TEXT = 4 * 1024 * 1024;
+
+const FILES_ASKED_AT_ONCE = 20;
 
 const wire = createWire(
   {
@@ -129,13 +132,14 @@ export class PageLink {
     return this.#openFile(receiver, content);
   }
 
+  /** Of a thousand files, too: all their questions at once would keep everything else waiting. */
   async #pathsOf(receiver: Receiver | undefined, request: number, count: number): Promise<string[]> {
-    return Promise.all(
-      Array.from({ length: count }, async (_, index) => {
-        const objectId = await this.#call(receiver, 'heldFile', request, index);
-        return (await this.target.send('DOM.getFileInfo', { objectId })).path;
-      }),
-    );
+    const questions = new TaskPool(FILES_ASKED_AT_ONCE);
+    const pathOf = async (index: number) => {
+      const objectId = await this.#call(receiver, 'heldFile', request, index);
+      return (await this.target.send('DOM.getFileInfo', { objectId })).path;
+    };
+    return Promise.all(Array.from({ length: count }, (_, index) => questions.run(() => pathOf(index))));
   }
 
   async #openFile(receiver: Receiver | undefined, address: string): Promise<number | null> {

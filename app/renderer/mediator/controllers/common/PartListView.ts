@@ -29,6 +29,8 @@ export class PartListView {
   #isDrawing = false;
   /** The part whose row had the focus last. */
   #entrance = '';
+  /** The part that the preview shows. */
+  #opened = '';
 
   constructor(list: HTMLElement, events: PartListEvents) {
     this.#list = list;
@@ -69,7 +71,7 @@ export class PartListView {
     this.#isDrawing = false;
 
     for (const row of this.#rows) {
-      row.classList.remove('selected');
+      row.classList.toggle('selected', uuidOf(row) === this.#opened);
       const quantity = quantityOf(row);
       if (quantity.value !== quantity.defaultValue) quantity.value = quantity.defaultValue;
       if (uuidOf(row) !== focus?.uuid) continue;
@@ -210,6 +212,7 @@ export class PartListView {
 
   #open(row: HTMLElement): void {
     if (!this.#events.opened) return;
+    this.#opened = uuidOf(row);
     for (const other of this.#rows) other.classList.toggle('selected', other === row);
     this.#events.opened(uuidOf(row));
   }

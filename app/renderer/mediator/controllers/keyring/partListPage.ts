@@ -11,7 +11,7 @@ const STYLES = new Markup(`
     .list:has(> .empty) { display: grid; place-items: center; }
     .dropping > .empty { visibility: hidden; }
     .split:has(#nestThumbsList) { grid-template-columns: clamp(392px, 44%, 560px) minmax(0, 1fr); }
-    .thumb-item { contain: layout style size; }
+    .thumb-item { contain: size; content-visibility: auto; overflow-clip-margin: 2px; }
     .filter { flex-wrap: wrap; }
     .filter label { white-space: nowrap; }
     .list-head .ring { display: inline-block; margin-right: 6px; vertical-align: -2px; }

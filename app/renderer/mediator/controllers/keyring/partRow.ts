@@ -3,6 +3,7 @@ import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
+import { fontsTag } from '../common/fontsTag.ts';
 import type { PartQueueEntry } from '../common/PartList.ts';
 import { reasonLine } from '../common/reasonLine.ts';
 
@@ -42,8 +43,7 @@ function tags({ origin, order, verify_status, fonts_missing }: QueuedPartRow): M
     origin === 'web' && html`<span class="tag blue" title="${orderFacts}">${t('thumb.originWeb')}</span>`,
     verify_status === 'auto_cutline' &&
       html`<span class="tag warn" title="${t('thumb.autoCutlineTitle')}">${t('thumb.autoCutline')}</span>`,
-    fonts_missing !== undefined &&
-      html`<span class="tag warn" title="${t('thumb.fontsMissingTitle', { fonts: fonts_missing.join(', ') })}">${t('thumb.fontsMissing')}</span>`,
+    fontsTag(fonts_missing),
   ].filter((tag) => tag !== false);
   return shown.length > 0 ? html`<span class="tags">${shown}</span>` : null;
 }

@@ -3,6 +3,7 @@ import { t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
+import { fontsTag } from '../common/fontsTag.ts';
 import { headerCount } from '../common/headerCount.ts';
 import { reasonLine } from '../common/reasonLine.ts';
 
@@ -49,7 +50,7 @@ export function sheetRow(job: SheetJobRow): Markup {
       <div class="thumb-name">
         ${hasFailed && reasonLine(job)}
         <span class="cut" title="${file_name}">${shortened(file_name)}</span>
-        ${!hasFailed && sizeLine(job)}
+        ${!hasFailed && html`<span class="tags">${sizeLine(job)}${fontsTag(job.fonts_missing)}</span>`}
       </div>
       <div class="thumb-qty">
         <input class="thumb-quantity-input" type="number" tabindex="-1" min="1" value="${quantity || 1}" aria-label="${t('thumb.qtyLabel')}" ${hasFailed && 'disabled'}>
