@@ -14,6 +14,7 @@ export interface PartEvents {
   PdfToSvg: PartsToPrepare;
   SimplifyPath: PartsToPrepare;
   RemoveBackgroundImage: PartsToPrepare;
+  StickerProcessingProgress: StickerProgress;
   PdfToSvgError: { productType: string; error: string };
   GeneratePdfThumb: PageThumbnailOrder;
   CheckMissingThumbs: undefined;
@@ -24,6 +25,12 @@ export interface PartsToPrepare {
   workPath?: string;
   productType?: 'keyring' | 'sticker';
 }
+
+/** How far a run is that makes stickers of pictures. Every run ends with "complete", whatever came of it. */
+export type StickerProgress =
+  | { status: 'start'; total: number }
+  | { status: 'progress'; phase: 'rembg' | 'cutline'; rembgDone: number; cutlineDone: number; total: number }
+  | { status: 'complete' };
 
 /** Has the window draw a part's list picture from its PDF. */
 export interface PageThumbnailOrder {

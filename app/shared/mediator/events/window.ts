@@ -15,4 +15,15 @@ export interface WindowEvents {
   StartSheetNesting: undefined;
   SheetNestingComplete: SheetNestingResult;
   StickerImagePreview: { imagePath: string; originalName: string; label?: string };
+  StickerNestSingle: StickerForSheet;
+}
+
+/** A sticker whose copies shall fill a sheet. */
+export interface StickerForSheet {
+  uuid: string;
+  folderPath: string;
+  fileName: string;
+  /** Of a web order, whose PDF is finished. */
+  nestUnit?: string | null;
+  origin?: string;
 }
