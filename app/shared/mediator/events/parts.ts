@@ -15,6 +15,8 @@ export interface PartEvents {
   SimplifyPath: PartsToPrepare;
   RemoveBackgroundImage: PartsToPrepare;
   StickerProcessingProgress: StickerProgress;
+  /** A picture kept its background because the model could not be run. */
+  BackgroundModelFailed: { model: string };
   PdfToSvgError: { productType: string; error: string };
   GeneratePdfThumb: PageThumbnailOrder;
   CheckMissingThumbs: undefined;

@@ -1,9 +1,11 @@
 import type { WatcherArea } from '../../../../shared/channels/index.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
+import { LIGHTEST_MODEL } from '../../../../shared/sticker/backgroundModels.ts';
 import type { Trouble, TroubleKind, TroubleSpot } from '../../../../shared/troubles.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { elementIfThere } from '../../../widgets/element.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
+import { showMessage } from '../../../widgets/message.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 
@@ -38,6 +40,19 @@ export class TroubleMediator extends ScreenMediator {
     if (trouble) this.#present.set(spot, trouble);
     else this.#present.delete(spot);
     this.show();
+  }
+
+  respondToBackgroundModelFailed({ model }: Notifications['BackgroundModelFailed']): void {
+    const isLightest = !model || model === LIGHTEST_MODEL;
+    const advice = isLightest
+      ? t('main.rembg.failDetailLightest')
+      : t('main.rembg.failDetail', { recommended: LIGHTEST_MODEL });
+    showMessage({
+      id: 'backgroundModelFailed',
+      title: t('main.rembg.failTitle'),
+      text: `${t('main.rembg.failMessage', { model })}\n\n${advice}`,
+      button: t('main.dialog.confirm'),
+    });
   }
 
   respondToLanguageChanged(): void {
