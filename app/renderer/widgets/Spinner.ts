@@ -12,6 +12,8 @@ export interface SpinnerParts {
   readonly onStall?: () => void;
 }
 
+type TextValues = Parameters<typeof t>[1];
+
 const DOT_COLOURS = { red: 'var(--stop)', orange: 'var(--warn)', green: 'var(--done)' };
 
 /** One line for work in progress that leaves the page to the user. */
@@ -26,6 +28,7 @@ export function spinnerStrip(id: string): Markup {
 export class Spinner {
   readonly #parts: SpinnerParts;
   #shown = false;
+  #started = 0;
   #ticker: ReturnType<typeof setInterval> | undefined;
   #stall: ReturnType<typeof setTimeout> | undefined;
 
@@ -38,26 +41,39 @@ export class Spinner {
   }
 
   /** Takes the key of its text, since the language may change meanwhile. A second call counts from 0 again. */
-  show(textKey: string): void {
-    const started = Date.now();
+  show(textKey: string, values?: TextValues): void {
+    this.#shown = false; // So the seconds begin anew.
+    this.goOn(textKey, values);
+    this.#watch();
+  }
+
+  /**
+   * Names the next step of the same work: its seconds go on. Work that was not shown yet begins with it, and does not
+   * count as stalled however long it takes.
+   */
+  goOn(textKey: string, values?: TextValues): void {
+    if (!this.#shown) this.#started = Date.now();
+    this.#shown = true;
     const write = () => {
-      const seconds = Math.floor((Date.now() - started) / 1000);
+      const seconds = Math.floor((Date.now() - this.#started) / 1000);
       this.#place?.classList.add('active'); // A strip may have been drawn anew with its page.
-      this.#write(t(textKey), this.#parts.dot, `${seconds}${t('nest.seconds')}`);
+      this.#write(t(textKey, values), this.#parts.dot, `${seconds}${t('nest.seconds')}`);
     };
     clearInterval(this.#ticker);
     this.#ticker = setInterval(write, 1000);
-    this.#shown = true;
-    this.progress();
     write();
     if (!this.#parts.strip) coverPage(this, true);
   }
 
   /** Something has moved on: the time after which the work counts as stalled begins again. */
   progress(): void {
+    if (this.#stall) this.#watch();
+  }
+
+  #watch(): void {
     clearTimeout(this.#stall);
     const { stallMs, onStall } = this.#parts;
-    if (!this.#shown || !stallMs) return;
+    if (!stallMs) return;
     this.#stall = setTimeout(() => {
       this.hide();
       onStall?.();
@@ -75,6 +91,7 @@ export class Spinner {
     this.#shown = false;
     clearInterval(this.#ticker);
     clearTimeout(this.#stall);
+    this.#stall = undefined;
     this.#place?.classList.remove('active');
     if (!this.#parts.strip) coverPage(this, false);
   }

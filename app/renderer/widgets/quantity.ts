@@ -5,18 +5,19 @@ export function wholeNumber(text: string): number | undefined {
 }
 
 /**
- * A quantity field: every number above 0 counts at once, anything else only when the user leaves the field, and then
- * as 1. A click in the field is no click on its row.
+ * A quantity field: every number from its minimum on counts at once, anything else only when the user leaves the field,
+ * and then as the minimum. A click in the field is no click on its row.
  */
 export function bindQuantity(field: HTMLInputElement, onQuantity: (quantity: number) => void): void {
+  const least = Number(field.min);
   field.addEventListener('click', (event) => event.stopPropagation());
   field.addEventListener('input', () => {
-    const quantity = wholeNumber(field.value) ?? 0;
-    if (quantity > 0) onQuantity(quantity);
+    const quantity = wholeNumber(field.value);
+    if (quantity !== undefined && quantity >= least) onQuantity(quantity);
   });
   field.addEventListener('blur', () => {
-    if ((wholeNumber(field.value) ?? 0) > 0) return;
-    field.value = '1';
-    onQuantity(1);
+    if ((wholeNumber(field.value) ?? -1) >= least) return;
+    field.value = String(least);
+    onQuantity(least);
   });
 }

@@ -1,4 +1,4 @@
-import type { GroupedItems, NestItem } from '../../../../shared/nest/groupedItems.ts';
+import { type GroupedItems, groupItems, type NestItem } from '../../../../shared/nest/groupedItems.ts';
 
 /** The parts that wait to be nested, by uuid, in the order in which they are offered to the nesting. */
 export interface PartList {
@@ -6,6 +6,18 @@ export interface PartList {
   getGroupedItems(): GroupedItems;
   getAllItems(): Pick<NestItem, 'uuid' | 'quantity'>[];
   _showDropToast(message: string, kind?: 'success' | 'error', ms?: number): void;
+}
+
+type Entries = PartList['itemDataMap'];
+
+export function groupsOf(entries: Entries): GroupedItems {
+  return groupItems(
+    [...entries].map(([uuid, { quantity, folderPath, fileName }]) => ({ uuid, quantity, folderPath, fileName })),
+  );
+}
+
+export function quantitiesOf(entries: Entries): Pick<NestItem, 'uuid' | 'quantity'>[] {
+  return [...entries].filter(([, { quantity }]) => quantity > 0).map(([uuid, { quantity }]) => ({ uuid, quantity }));
 }
 
 export interface PartQueueEntry {

@@ -7,8 +7,12 @@ export interface PartListEvents {
   /** Without it rows cannot be chosen. */
   opened?(uuid: string): void;
   deleteAsked(uuid: string): void;
-  /** The user has put the rows in this order. */
-  moved(uuids: string[]): void;
+  /** Pressed was a button with this `data-action`. */
+  acted?(uuid: string, action: string): void;
+  /** The user has put the rows in this order; without it they stay where they are. */
+  moved?(uuids: string[]): void;
+  /** Tab leads from the last quantity to the first, and Shift+Tab back. */
+  readonly tabGoesRound?: boolean;
 }
 
 const ROW = '.thumb-item';
@@ -40,21 +44,22 @@ export class PartListView {
     list.addEventListener('click', (event) => this.#clicked(event));
     list.addEventListener('keydown', (event) => this.#keyPressed(event));
     list.addEventListener('error', ({ target }) => this.#replacePicture(target), { capture: true });
+    if (!events.moved) return;
     letRowsBeMoved(list, {
       rows: ROW,
       type: 'text/x-thumb-uuid',
       idOf: uuidOf,
-      onMoved: () => events.moved(this.#rows.map(uuidOf)),
+      onMoved: () => events.moved?.(this.#rows.map(uuidOf)),
     });
   }
 
-  /** The parts whose boxes are ticked, from top to bottom. */
+  /** The parts whose boxes the user has ticked, from top to bottom. */
   get ticked(): string[] {
-    return this.#rows.filter((row) => boxOf(row).checked).map(uuidOf);
+    return this.#rows.filter((row) => boxOf(row).matches(':checked:enabled')).map(uuidOf);
   }
 
   tickAll(on: boolean): void {
-    for (const row of this.#rows) boxOf(row).checked = on;
+    for (const box of this.#rows.map(boxOf)) if (!box.disabled) box.checked = on;
   }
 
   /**
@@ -73,11 +78,11 @@ export class PartListView {
     for (const row of this.#rows) {
       row.classList.toggle('selected', uuidOf(row) === this.#opened);
       const quantity = quantityOf(row);
-      if (quantity.value !== quantity.defaultValue) quantity.value = quantity.defaultValue;
+      if (quantity && quantity.value !== quantity.defaultValue) quantity.value = quantity.defaultValue;
       if (uuidOf(row) !== focus?.uuid) continue;
       if (!row.contains(document.activeElement)) focusAgain(controlsOf(row)[focus.control]);
       // Whoever has just emptied the field types a new number next; it must not land behind the old one.
-      if (focus.isEmptied) quantity.value = '';
+      if (quantity && focus.isEmptied) quantity.value = '';
     }
     this.#markEntrance();
     if (focus) this.#keepFocus(focus.line);
@@ -96,12 +101,15 @@ export class PartListView {
     const row = build(new Markup(text));
     if (!row.matches(ROW)) return row;
     const uuid = uuidOf(row);
-    bindQuantity(quantityOf(row), (quantity) => {
-      if (!this.#isDrawing) this.#events.quantityChanged(uuid, quantity);
-    });
+    const field = quantityOf(row);
+    if (field) {
+      bindQuantity(field, (quantity) => {
+        if (!this.#isDrawing) this.#events.quantityChanged(uuid, quantity);
+      });
+    }
     const old = before.get(uuid);
     if (!old) return row;
-    boxOf(row).checked = boxOf(old).checked;
+    if (!boxOf(row).disabled) boxOf(row).checked = boxOf(old).matches(':checked:enabled');
     const picture = old.querySelector('img');
     if (picture?.naturalWidth) row.querySelector('img')?.replaceWith(picture);
     return row;
@@ -132,7 +140,7 @@ export class PartListView {
       uuid: uuidOf(row),
       line: this.#rows.indexOf(row),
       control: controlsOf(row).indexOf(focused as HTMLElement),
-      isEmptied: focused === quantityOf(row) && quantityOf(row).value === '',
+      isEmptied: focused === quantityOf(row) && quantityOf(row)?.value === '',
     };
   }
 
@@ -175,8 +183,9 @@ export class PartListView {
     if (key === 'Escape') return row;
     if (key !== 'Tab') return undefined;
     const fields = [...this.#list.querySelectorAll<HTMLElement>(`${QUANTITY}:enabled`)];
-    const field = quantityOf(row);
-    return fields[fields.indexOf(field) + (shiftKey ? -1 : 1)] ?? field;
+    const field = quantityOf(row)!;
+    const next = fields[fields.indexOf(field) + (shiftKey ? -1 : 1)];
+    return next ?? (this.#events.tabGoesRound ? fields.at(shiftKey ? -1 : 0) : field);
   }
 
   #goalFromRow(row: HTMLElement, control: HTMLElement, key: string): HTMLElement | undefined {
@@ -197,7 +206,8 @@ export class PartListView {
 
   #rowKeyPressed(row: HTMLElement, event: KeyboardEvent): void {
     const { key } = event;
-    if (/^\d$/.test(key)) goTo(quantityOf(row)); // The digit is typed there.
+    const quantity = quantityOf(row);
+    if (/^\d$/.test(key) && quantity) goTo(quantity); // The digit is typed there.
     if (key === 'Enter') this.#open(row);
     if (key === ' ') boxOf(row).click();
     if (key === 'Enter' || key === ' ') event.preventDefault();
@@ -206,22 +216,34 @@ export class PartListView {
   #clicked({ target }: MouseEvent): void {
     const row = rowAround(target);
     if (!row || target instanceof HTMLInputElement) return;
-    if (target instanceof HTMLButtonElement) this.#events.deleteAsked(uuidOf(row));
-    else this.#open(row);
+    const button = target instanceof Element ? target.closest('button') : null;
+    const action = button?.dataset['action'];
+    if (!button) this.#open(row);
+    else if (!action) this.#events.deleteAsked(uuidOf(row));
+    else {
+      this.#choose(row, button);
+      this.#events.acted?.(uuidOf(row), action);
+    }
   }
 
   #open(row: HTMLElement): void {
     if (!this.#events.opened) return;
+    this.#choose(row);
+    this.#events.opened(uuidOf(row));
+  }
+
+  /** Marks the row, and the button in it that was pressed. */
+  #choose(row: HTMLElement, button?: HTMLButtonElement): void {
     this.#opened = uuidOf(row);
     for (const other of this.#rows) other.classList.toggle('selected', other === row);
-    this.#events.opened(uuidOf(row));
+    for (const other of this.#list.querySelectorAll('[data-action]')) other.classList.toggle('on', other === button);
   }
 }
 
 const rowAround = (target: EventTarget | null) => (target instanceof Element ? target.closest<HTMLElement>(ROW) : null);
 const uuidOf = (row: HTMLElement) => row.dataset['uuid'] ?? '';
 const boxOf = (row: HTMLElement) => row.querySelector<HTMLInputElement>('[type=checkbox]')!;
-const quantityOf = (row: HTMLElement) => row.querySelector<HTMLInputElement>(QUANTITY)!;
+const quantityOf = (row: HTMLElement) => row.querySelector<HTMLInputElement>(QUANTITY);
 const controlsOf = (row: HTMLElement) => [row, ...row.querySelectorAll<HTMLElement>('input, button')];
 
 /** Makes these the children of the list. Those that stand right stay untouched, and keep the focus. */

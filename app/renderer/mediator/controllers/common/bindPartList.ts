@@ -1,6 +1,6 @@
 import type { HotFolderProduct } from '../../../../shared/channels/index.ts';
 import { t } from '../../../i18nRenderer.ts';
-import { element } from '../../../widgets/element.ts';
+import { element, elementIfThere } from '../../../widgets/element.ts';
 import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
 import { showFailure } from '../../../widgets/message.ts';
 import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
@@ -13,30 +13,41 @@ export interface PartListPage {
   /** Whose hot folder takes new files in. */
   readonly product: HotFolderProduct;
   readonly rows: PartListEvents;
+  /** What can be dropped on the list; without it PDFs. */
+  readonly takes?: AcceptedFiles;
   deleteTicked(ids: string[]): void;
-  /** Files are on their way. They have arrived when the parts are in the list, and not before. */
-  filesLeft(): void;
+  /** So many files are on their way. They have arrived when the parts are in the list, and not before. */
+  filesLeft(count: number): void;
   filesStuck(): void;
   tell(message: string, kind?: 'success' | 'error'): void;
 }
 
+export interface AcceptedFiles {
+  readonly accepts: (name: string) => boolean;
+  /** Text keys: what the list says while files are above it, and when none of the dropped ones fits. */
+  readonly invitation: string;
+  readonly refusal: string;
+}
+
+const PDFS: AcceptedFiles = { accepts: isPdf, invitation: 'thumb.pdfDropOverlay', refusal: 'thumb.pdfOnlyDrop' };
+
 /** Binds a page with a part list: the rows, the buttons above them, files that are dropped on them, and the tabs. */
 export function bindPartList(page: PartListPage): PartListView {
-  const { idPrefix, list } = page;
+  const { idPrefix, list, takes = PDFS } = page;
   const selectAll = element<HTMLInputElement>(`${idPrefix}SelectAll`);
   const view = new PartListView(list, page.rows);
   selectAll.addEventListener('change', () => view.tickAll(selectAll.checked));
   element(`${idPrefix}DeleteSelected`).addEventListener('click', () => page.deleteTicked(view.ticked));
-  element(`${idPrefix}ImportFiles`).addEventListener('click', () => {
+  elementIfThere(`${idPrefix}ImportFiles`)?.addEventListener('click', () => {
     window.logFeatureUsage('load');
     void importFiles(page);
   });
   takeDroppedFiles(list, {
-    message: () => t('thumb.pdfDropOverlay'),
-    accepts: isPdf,
+    message: () => t(takes.invitation),
+    accepts: takes.accepts,
     onFiles: (paths) => {
       if (paths.length > 0) void takeIn(paths, page);
-      else page.tell(t('thumb.pdfOnlyDrop'), 'error');
+      else page.tell(t(takes.refusal), 'error');
     },
   });
   bindWorkspaceTabs();
@@ -53,7 +64,7 @@ async function importFiles(page: PartListPage): Promise<void> {
 }
 
 async function takeIn(paths: string[], page: PartListPage): Promise<void> {
-  page.filesLeft();
+  page.filesLeft(paths.length);
   const outcome = await copyIntoHotFolder(paths, page.product);
   if ('copied' in outcome) return page.tell(t('thumb.filesAdded', { count: outcome.copied }));
   page.filesStuck();

@@ -1,3 +1,4 @@
+import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 
@@ -5,6 +6,12 @@ export interface PartCounts {
   readonly waiting: number;
   readonly processing?: number;
   readonly failed?: number;
+}
+
+export function countParts(parts: readonly QueuedPartRow[]): PartCounts {
+  const waiting = parts.filter(({ verify_status }) => verify_status !== 'fail');
+  const processing = waiting.filter(({ ready }) => ready === false).length;
+  return { waiting: waiting.length, processing, failed: parts.length - waiting.length };
 }
 
 /** What the head of a part list says of its parts. */

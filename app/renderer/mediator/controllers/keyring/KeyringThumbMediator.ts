@@ -1,7 +1,7 @@
 import type { QueuedList, QueuedPartRow } from '../../../../shared/jobs.ts';
 import { config } from '../../../../shared/mediator/Config.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
-import { type GroupedItems, groupItems, type NestItem } from '../../../../shared/nest/groupedItems.ts';
+import type { GroupedItems, NestItem } from '../../../../shared/nest/groupedItems.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { element, elementIfThere } from '../../../widgets/element.ts';
@@ -11,14 +11,13 @@ import { sortEntries } from '../../../widgets/rowOrder.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { bindPartList } from '../common/bindPartList.ts';
-import { confirmDeletion } from '../common/confirmDeletion.ts';
-import { headerCount } from '../common/headerCount.ts';
-import type { PartList, PartQueueEntry } from '../common/PartList.ts';
+import { countParts, headerCount } from '../common/headerCount.ts';
+import { groupsOf, type PartList, quantitiesOf } from '../common/PartList.ts';
 import type { PartListView } from '../common/PartListView.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
+import { WaitingParts } from '../common/WaitingParts.ts';
 import { DropProgress } from './DropProgress.ts';
-import { type QuantityRule, quantityRuleOf } from './fileNameQuantity.ts';
-import { entryOf } from './partEntries.ts';
+import { firstQuantityOf, type QuantityRule, quantityRuleOf } from './fileNameQuantity.ts';
 import { addNestLayoutStyles, partListPage } from './partListPage.ts';
 import { partRow } from './partRow.ts';
 
@@ -28,7 +27,8 @@ const LIST_PAUSE_MS_FOR_EACH_PART = 20;
 
 /** The free-form nesting screen: the parts in the keyring hot folder, and how many copies of each are wanted. */
 export class ThumbnailMediator extends ScreenMediator implements PartList {
-  readonly itemDataMap = new Map<string, PartQueueEntry>();
+  readonly #parts = new WaitingParts('hotfolder');
+  readonly itemDataMap = this.#parts.entries;
 
   readonly #drop = new DropProgress(() => {
     this._showDropToast(t('thumb.dropTimeout'), 'error');
@@ -40,9 +40,6 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     },
     () => Math.max(LIST_PAUSE_MS, this.itemDataMap.size * LIST_PAUSE_MS_FOR_EACH_PART),
   );
-  readonly #reportedFailures = new Set<string>();
-  /** Parts that are deleted or placed in full: a list that was on its way meanwhile must not bring them back. */
-  readonly #gone = new Set<string>();
   #view: PartListView | undefined;
   /** Counts the lists received: only the newest one is drawn. */
   #latestList = 0;
@@ -65,16 +62,11 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   getGroupedItems(): GroupedItems {
-    const items = [...this.itemDataMap].map(
-      ([uuid, { quantity, folderPath, fileName }]): NestItem => ({ uuid, quantity, folderPath, fileName }),
-    );
-    return groupItems(items);
+    return groupsOf(this.itemDataMap);
   }
 
   getAllItems(): Pick<NestItem, 'uuid' | 'quantity'>[] {
-    return [...this.itemDataMap]
-      .filter(([, { quantity }]) => quantity > 0)
-      .map(([uuid, { quantity }]) => ({ uuid, quantity }));
+    return quantitiesOf(this.itemDataMap);
   }
 
   _showDropToast(message: string, kind: 'success' | 'error' = 'success', ms = kind === 'error' ? 5000 : 2500): void {
@@ -92,7 +84,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     if (received !== this.#latestList) return;
     const parts = [...(list.arriving ?? []), ...(list.queuedFolders ?? [])];
     this.#drawList(
-      parts.filter(({ job_id }) => !this.#gone.has(job_id)).sort((a, b) => b._createdAt - a._createdAt),
+      parts.sort((a, b) => b._createdAt - a._createdAt),
       rule,
     );
   }
@@ -101,13 +93,8 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     this.#askForList();
   }
 
-  /** Parts that are placed in full go; of the others the remaining copies stay, and nobody changes their number. */
-  respondToNestingRecordSaved({ fullyNested, partiallyNested }: Notifications['NestingRecordSaved']): void {
-    for (const { uuid } of fullyNested) this.#forget(uuid);
-    for (const { uuid, remaining } of partiallyNested) {
-      const entry = this.itemDataMap.get(uuid);
-      if (entry) this.itemDataMap.set(uuid, { ...entry, quantity: remaining, locked: true });
-    }
+  respondToNestingRecordSaved(record: Notifications['NestingRecordSaved']): void {
+    this.#parts.nested(record);
     this.#askForList();
   }
 
@@ -119,33 +106,13 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     this.tellApplication('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
   }
 
-  #drawList(parts: readonly QueuedPartRow[], rule: QuantityRule): void {
+  #drawList(listed: readonly QueuedPartRow[], rule: QuantityRule): void {
     const count = elementIfThere('nestThumbsCount');
     if (!this.#view || !count) return;
-    const rows = parts.map((part) => {
-      const entry = entryOf(part, this.itemDataMap.get(part.job_id), rule);
-      this.itemDataMap.set(part.job_id, entry);
-      if (entry.failed) this.#reportFailure(part);
-      return partRow(part, entry);
-    });
+    const parts = this.#parts.update(listed, (part) => firstQuantityOf(part, rule));
+    const rows = parts.map((part) => partRow(part, this.itemDataMap.get(part.job_id)!));
     this.#view.draw(rows.length > 0 ? rows : [nothingToShow()]);
-
-    const waiting = parts.filter(({ verify_status }) => verify_status !== 'fail');
-    const processing = waiting.filter(({ ready }) => ready === false).length;
-    const failed = parts.length - waiting.length;
-    count.innerHTML = headerCount({ waiting: waiting.length, processing, failed }).text;
-  }
-
-  #reportFailure({ job_id, file_name = '', fail_reason = '', origin = '' }: QueuedPartRow): void {
-    if (this.#reportedFailures.has(job_id)) return;
-    this.#reportedFailures.add(job_id);
-    const ext = file_name.split('.').at(-1)?.toLowerCase();
-    window.logFeatureUsage('convert_fail', { detail: { file: file_name, ext, reason: fail_reason, origin } });
-  }
-
-  #changeQuantity(uuid: string, quantity: number): void {
-    const entry = this.itemDataMap.get(uuid);
-    if (entry && !entry.locked) entry.quantity = quantity;
+    count.innerHTML = headerCount(countParts(parts)).text;
   }
 
   #openPart(uuid: string): void {
@@ -156,26 +123,10 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
   }
 
   async #deleteParts(uuids: readonly string[]): Promise<void> {
-    if (!(await confirmDeletion(uuids.length))) return;
-    for (const uuid of uuids) await this.#deletePart(uuid);
+    if (!(await this.#parts.delete(uuids))) return;
     const selectAll = elementIfThere<HTMLInputElement>('keyringSelectAll');
     if (selectAll) selectAll.checked = false;
     this.#askForList();
-  }
-
-  async #deletePart(uuid: string): Promise<void> {
-    try {
-      const userData = await window.qk.invoke('fs:getUserDataPath');
-      await window.qk.invoke('fs:rmDir', joinPath(userData, 'hotfolder', 'queued', uuid));
-      this.#forget(uuid);
-    } catch (error) {
-      console.error(`[Part list] ${uuid} was not deleted:`, error);
-    }
-  }
-
-  #forget(uuid: string): void {
-    this.#gone.add(uuid);
-    this.itemDataMap.delete(uuid);
   }
 
   // ---- The page ------------------------------------------------------------------------------
@@ -186,7 +137,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
       list: element('nestThumbsList'),
       product: 'keyring',
       rows: {
-        quantityChanged: (uuid, quantity) => this.#changeQuantity(uuid, quantity),
+        quantityChanged: (uuid, quantity) => this.#parts.changeQuantity(uuid, quantity),
         opened: (uuid) => this.#openPart(uuid),
         deleteAsked: (uuid) => void this.#deleteParts([uuid]),
         moved: (uuids) => sortEntries(this.itemDataMap, uuids),

@@ -1,3 +1,4 @@
+import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import type { NestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
 import { wholeNumber } from '../../../widgets/quantity.ts';
 
@@ -17,6 +18,12 @@ export function quantityRuleOf(record: NestingOptionsRecord | null): QuantityRul
 /** The parts of the name without its extension. */
 export function fieldsOf(fileName: string, delimiter: string): string[] {
   return fileName.replace(/\.[^.]+$/, '').split(delimiter);
+}
+
+/** How many copies of a new part are wanted: as many as were ordered, or as its file name says. */
+export function firstQuantityOf({ origin, qty, file_name }: QueuedPartRow, rule: QuantityRule): number {
+  if (origin === 'web' && qty > 0) return qty;
+  return rule.isOn ? quantityFromFileName(file_name, rule) : 1;
 }
 
 /** 1 when the name says nothing that makes sense. */

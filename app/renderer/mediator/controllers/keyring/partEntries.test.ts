@@ -2,13 +2,16 @@ import { expect, it } from 'vitest';
 import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import { groupItems } from '../../../../shared/nest/groupedItems.ts';
 import { sortEntries } from '../../../widgets/rowOrder.ts';
-import { quantityFromFileName, quantityRuleOf } from './fileNameQuantity.ts';
-import { entryOf } from './partEntries.ts';
+import type { PartQueueEntry } from '../common/PartList.ts';
+import { entryOf as entryWith } from '../common/partEntry.ts';
+import { firstQuantityOf, type QuantityRule, quantityFromFileName, quantityRuleOf } from './fileNameQuantity.ts';
 
 const noRule = quantityRuleOf(null);
 const byName = quantityRuleOf({ qtyRule: 'auto' });
 const part = (more: Partial<QueuedPartRow> = {}) =>
   ({ file_name: 'a_b_c_3.pdf', folder_path: '/a', ready: true, origin: 'local', qty: 1, ...more }) as QueuedPartRow;
+const entryOf = (row: QueuedPartRow, known: PartQueueEntry | undefined, rule: QuantityRule) =>
+  entryWith(row, known, firstQuantityOf(row, rule));
 
 it.each([
   ['20250227_4224_50_1_minji.pdf', 4, 1],
