@@ -1,6 +1,7 @@
 import type { MarkPosition } from './engineCommands.ts';
 import type { FreeformOptions } from './settings/freeformNesting.ts';
 import type { SheetOptions } from './settings/sheetNesting.ts';
+import type { DieCutOptions, StickerSheetOptions } from './settings/stickers.ts';
 
 /**
  * The settings: what each key of the settings folder holds. A record is always saved whole.
@@ -8,11 +9,11 @@ import type { SheetOptions } from './settings/sheetNesting.ts';
  */
 export interface SettingsRecords {
   nesting_options: NestingOptionsRecord;
-  sticker_nesting_options: NestingOptionsRecord;
+  sticker_nesting_options: DieCutOptionsRecord;
   sheet_nesting_options: SheetNestingOptionsRecord;
-  sticker_sheet_nesting_options: SavedRecord;
+  sticker_sheet_nesting_options: StickerSheetOptionsRecord;
   jig_placement_options: SavedRecord;
-  preprocess_options: SavedRecord;
+  preprocess_options: PreprocessOptionsRecord;
   custom_sizes: CustomSizesRecord;
   sticker_custom_sizes: CustomSizesRecord;
   sticker_sheet_custom_sizes: CustomSizesRecord;
@@ -90,6 +91,36 @@ export interface NestingOptionsRecord extends SavedRecord, Partial<FreeformOptio
   iccDescription?: string | null;
   /** The layers that Illustrator gives a confirmed nesting; the fixed one carries the cut lines. */
   layers?: OutputLayer[];
+}
+
+/** Options of the sticker products, beside those of their tables of fields. */
+interface StickerOptions {
+  outputPath?: string;
+  /** Spot colour and layer at once; `resolveCutNames` knows older records too. */
+  dieCutSpotName?: string;
+  kissCutSpotName?: string;
+  /** False: the cut lines are in CMYK and knock out what lies below them. */
+  overPrint?: boolean;
+  /** Register marks, die cut, kiss cut, picture. */
+  layers?: OutputLayer[];
+}
+
+export type DieCutOptionsRecord = NestingOptionsRecord & StickerOptions & Partial<DieCutOptions>;
+
+export type StickerSheetOptionsRecord = SavedRecord &
+  StickerOptions &
+  Partial<StickerSheetOptions> &
+  Pick<NestingOptionsRecord, 'iccPath' | 'iccSha256' | 'iccDescription'>;
+
+/** What the plug-in in Illustrator does with the files that it prepares. */
+export interface PreprocessOptionsRecord extends SavedRecord {
+  outputPath?: string;
+  /** The layers that are worked on. */
+  layer1?: string;
+  layer2?: string;
+  /** Of the PDF that each group becomes; the fixed one carries the cut lines. */
+  layers?: OutputLayer[];
+  fileNaming?: 'group';
 }
 
 /** Options of sheet nesting; lengths in millimetres. */

@@ -2,9 +2,10 @@ import { comingScreens } from './controllers/comingScreens.ts';
 import { jigPlacement } from './controllers/jigPlacement/screen.ts';
 import { freeformNesting } from './controllers/keyring/screen.ts';
 import { sheetNesting } from './controllers/sheetNesting/screen.ts';
+import { dieCutStickers, stickerSheets } from './controllers/sticker/screen.ts';
 import type { Screen } from './Screen.ts';
 
-const { customerIntake, impose, dieCut, stickerSheet, preprocess } = comingScreens;
+const { customerIntake, impose, preprocess } = comingScreens;
 
 /** Every screen, in the order of the side menu. */
 export const screens: readonly Screen[] = [
@@ -12,8 +13,8 @@ export const screens: readonly Screen[] = [
   impose,
   freeformNesting,
   sheetNesting,
-  dieCut,
-  stickerSheet,
+  dieCutStickers,
+  stickerSheets,
   preprocess,
   jigPlacement,
 ];

@@ -1,10 +1,19 @@
-/** Rows of a settings form: put them into `<div class="form">`; labels stand left, fields right. */
+/** Rows of a settings form; labels stand left, fields right. */
 import { html, Markup } from './markup.ts';
 
 export interface Choice {
   readonly value: string;
   readonly label: string;
   readonly title?: string;
+}
+
+export function form(...rows: Markup[]): Markup {
+  return html`<div class="form">${rows}</div>`;
+}
+
+/** Rows that are shown and hidden together. */
+export function group(id: string, ...rows: Markup[]): Markup {
+  return html`<div class="form wide" id="${id}">${rows}</div>`;
 }
 
 /** A label with its field; `id` names the field that a click on the label reaches. */
@@ -57,9 +66,14 @@ export function checkBox(id: string, label: string): Markup {
 }
 
 /** Its id is made of the group's name and the value: `cutMode` and `original` give `cutModeOriginal`. */
-export function radio(name: string, value: string, label: string): Markup {
+export function radio(name: string, value: string, label: string | Markup, { disabled = false } = {}): Markup {
   const id = name + value.charAt(0).toUpperCase() + value.slice(1);
-  return html`<label class="check"><input type="radio" id="${id}" name="${name}" value="${value}">${label}</label>`;
+  return html`<label class="check"><input type="radio" id="${id}" name="${name}" value="${value}" ${disabled && 'disabled'}>${label}</label>`;
+}
+
+/** What a choice is called, and beside it what that means. */
+export function explained(name: string, meaning: string): Markup {
+  return html`<span><strong>${name}</strong> <span class="muted">— ${meaning}</span></span>`;
 }
 
 /** Several fields or boxes under one another beside one label. */

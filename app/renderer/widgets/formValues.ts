@@ -6,6 +6,12 @@ export function readFields<Values extends object>(ids: FieldIds<Values>): Values
   return Object.fromEntries(read) as Values;
 }
 
+/** The same, without the fields that the page doesn't have. */
+export function readFieldsThere<Values extends object>(ids: FieldIds<Values>): Partial<Values> {
+  const there = Object.entries<string>(ids).filter(([, id]) => fieldOf(id) || radiosOf(id).length > 0);
+  return readFields(Object.fromEntries(there) as FieldIds<Partial<Values>>);
+}
+
 export function fillFields<Values extends object>(ids: FieldIds<Values>, values: Partial<Values>): void {
   for (const [name, value] of Object.entries(values)) fillField(ids[name as keyof Values], value);
 }

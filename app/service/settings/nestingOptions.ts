@@ -7,6 +7,7 @@ import {
 } from '../../shared/mediator/defaultOptions.ts';
 import { valuesOf } from '../../shared/settings/fields.ts';
 import { freeformFields } from '../../shared/settings/freeformNesting.ts';
+import { dieCutFields } from '../../shared/settings/stickers.ts';
 import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
 import { perMM } from '../../shared/units.ts';
 
@@ -30,13 +31,13 @@ export function productOptions(key: NestingKey, record: NestingOptionsRecord | n
     whiteUnderOption: defaultWhiteUnderOption(),
     cutLineOption: defaultCutLineOption(),
   };
-  if (record) applyNestingOptions(key === 'nesting_options' ? asShown(record) : record, options);
+  if (record) applyNestingOptions(asShown(key, record), options);
   return options;
 }
 
 /** What an older record leaves out counts as the settings window shows it. */
-function asShown(record: NestingOptionsRecord): NestingOptionsRecord {
-  const values = valuesOf(freeformFields, record);
+function asShown(key: NestingKey, record: NestingOptionsRecord): NestingOptionsRecord {
+  const values = key === 'nesting_options' ? valuesOf(freeformFields, record) : valuesOf(dieCutFields, record);
   // Such a record may allow turns that the window does not offer.
   return { ...record, ...values, nfpRotations: record.nfpRotations || values.nfpRotations };
 }

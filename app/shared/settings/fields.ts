@@ -41,6 +41,11 @@ interface NumberOptions {
   readonly control?: Control;
 }
 
+interface MeasureOptions {
+  readonly emptied?: number;
+  readonly control?: Control;
+}
+
 /** A length or count; none is below 0. */
 export function number(otherwise: number, { whole = false, noZero, control }: NumberOptions = {}): Field<number> {
   const sound = (value: number, takesZero: boolean) => {
@@ -52,6 +57,30 @@ export function number(otherwise: number, { whole = false, noZero, control }: Nu
     read: (stored) => sound(typeof stored === 'number' ? stored : Number.parseFloat(String(stored)), noZero !== 'ever'),
     parse: (typed) => sound(Number.parseFloat(String(typed)), noZero === undefined),
     ...(control && { control }),
+  };
+}
+
+/** A length that is kept as it is typed, also below 0; an empty field or 0 stands for `emptied`. */
+export function measure(usual: number, { emptied = usual, control }: MeasureOptions = {}): Field<number> {
+  return {
+    default: usual,
+    read: (stored) => {
+      const value = typeof stored === 'number' ? stored : Number.parseFloat(String(stored));
+      return Number.isNaN(value) ? usual : value;
+    },
+    parse: (typed) => Number.parseFloat(String(typed)) || emptied,
+    ...(control && { control }),
+  };
+}
+
+/** What every save of this version writes; an older record may say something else. */
+export function always(value: number): Field<number>;
+export function always(value: boolean): Field<boolean>;
+export function always(value: unknown): Field<unknown> {
+  return {
+    default: value,
+    read: (stored) => (typeof stored === typeof value ? stored : value),
+    parse: () => value,
   };
 }
 
@@ -101,6 +130,20 @@ export function formContent<Table extends Fields>(table: Table, record: object |
     const value: unknown = values[name];
     return typeof value === 'boolean' ? value : String(value);
   }) as FormOf<Table>;
+}
+
+/**
+ * The same, without what the record doesn't hold: those fields keep what they show. Boxes that are off and choices that
+ * are not made look like missing ones; `always` names the fields that follow the record all the same.
+ */
+export function storedContent<Table extends Fields>(
+  table: Table,
+  record: object | null | undefined,
+  always: readonly (keyof Table)[],
+): Partial<FormOf<Table>> {
+  const stored = (record ?? {}) as Readonly<Record<string, unknown>>;
+  const isShown = ([name]: [string, unknown]) => always.includes(name) || (stored[name] ?? '') !== '';
+  return Object.fromEntries(Object.entries(formContent(table, record)).filter(isShown)) as Partial<FormOf<Table>>;
 }
 
 function mapped<Table extends Fields>(table: Table, map: (field: Field<unknown>, name: string) => unknown): object {

@@ -1,5 +1,6 @@
 /** What the settings windows of all screens do alike. */
 import type { SettingsKey, SettingsRecords } from '../../../../shared/settingsRecords.ts';
+import { showToast } from '../../../widgets/toast.ts';
 
 export async function loadRecord<K extends SettingsKey>(key: K): Promise<SettingsRecords[K] | null> {
   return (await window.qk.invoke('settings:load', key)) as SettingsRecords[K] | null;
@@ -8,4 +9,9 @@ export async function loadRecord<K extends SettingsKey>(key: K): Promise<Setting
 export async function saveRecord<K extends SettingsKey>(key: K, record: SettingsRecords[K]): Promise<void> {
   const { success } = await window.qk.invoke('settings:save', key, record);
   if (!success) throw new Error(`${key} was refused`);
+}
+
+/** One line beside the settings window. */
+export function notify(message: string, kind: 'success' | 'error' = 'success'): void {
+  showToast(message, kind, 3000).classList.add('settings-notification');
 }

@@ -5,15 +5,15 @@ import { element } from '../../../widgets/element.ts';
 import { fillFields, readFields } from '../../../widgets/formValues.ts';
 import { html } from '../../../widgets/markup.ts';
 import { showMessage } from '../../../widgets/message.ts';
-import { showToast } from '../../../widgets/toast.ts';
 import { letFolderBeChosen } from '../common/folderButton.ts';
+import { NameListEditor } from '../common/NameListEditor.ts';
 import { OutputProfileWidget } from '../common/OutputProfileWidget.ts';
 import { NO_PROFILE } from '../common/profileChoice.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { loadRecord, saveRecord } from '../common/settingsWindow.ts';
+import { SizeChoice } from '../common/SizeChoice.ts';
+import { loadRecord, notify, saveRecord } from '../common/settingsWindow.ts';
 import { cutProblem, isSameColour, readCutOptions } from './cutOptions.ts';
 import { showDependentFields } from './dependentFields.ts';
-import { NameListEditor } from './NameListEditor.ts';
 import {
   cutlineNamesOf,
   formOf,
@@ -22,8 +22,7 @@ import {
   type NestingForm,
   nestingRecordOf,
 } from './nestingForm.ts';
-import { SizeChoice } from './SizeChoice.ts';
-import { FIELD_IDS, settingsPages } from './settingsPages.ts';
+import { FIELD_IDS, SHEET_SIZES, settingsPages } from './settingsPages.ts';
 
 const CUT_RGB_PRESETS: Readonly<Record<string, Rgb>> = {
   red: { r: 255, g: 0, b: 0 },
@@ -129,7 +128,7 @@ export class SettingsMediator extends SettingsWindowMediator {
     letFolderBeChosen('stgBrowseOutput', 'stgOutputPath');
     this.#parts = {
       profile,
-      sizes: new SizeChoice(() => notify(t('settings.invalidSize'), 'error')),
+      sizes: new SizeChoice(SHEET_SIZES),
       cutlineNames: new NameListEditor(element('stgCutlineList'), {
         placeholder: t('settings.cutlinePlaceholder'),
         keepsOne: true,
@@ -180,10 +179,6 @@ export class SettingsMediator extends SettingsWindowMediator {
 function presetOf(colour: Rgb | null): string {
   const found = Object.entries(CUT_RGB_PRESETS).find(([, preset]) => colour && isSameColour(preset, colour));
   return found?.[0] ?? 'custom';
-}
-
-function notify(message: string, kind: 'success' | 'error' = 'success'): void {
-  showToast(message, kind, 3000).classList.add('settings-notification');
 }
 
 /** A message above the settings window. */

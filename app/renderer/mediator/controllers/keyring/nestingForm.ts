@@ -1,6 +1,7 @@
 import { type FormOf, formContent, parsedForm } from '../../../../shared/settings/fields.ts';
 import { freeformFields } from '../../../../shared/settings/freeformNesting.ts';
 import type { HotFolderSetting, NestingOptionsRecord, OutputLayer, Rgb } from '../../../../shared/settingsRecords.ts';
+import { marksToSave } from '../common/marksToSave.ts';
 import { readCutOptions } from './cutOptions.ts';
 
 /** The fields of the settings window as they stand there: a number is the text that the user typed. */
@@ -100,17 +101,12 @@ export function nestingRecordOf(
   const cutlineNames = [...new Set(lists.cutlineNames.map((name) => name.trim()).filter(Boolean))];
   const [cutline1 = '', cutline2 = '', cutline3 = ''] = cutlineNames;
   const values = parsedForm(freeformFields, form);
-  const marks = values.registerMarkEnabled;
-  const diameters = [values.registerMark, values.registerMark2];
   const cut = readCutOptions(form);
   return {
     type: 'nesting_options',
     outputPath: form.outputPath,
     ...values,
-    registerMark: marks ? Math.max(...diameters) : 0,
-    registerMark2: marks ? Math.min(...diameters) : 0,
-    registerMarkMargin: marks ? values.registerMarkMargin : 0,
-    whiteUnderEnabled: marks && values.whiteUnderEnabled,
+    ...marksToSave(values),
     cutlineNames,
     cutline1,
     cutline2,

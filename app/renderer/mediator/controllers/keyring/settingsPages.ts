@@ -1,13 +1,24 @@
 import { freeformFields } from '../../../../shared/settings/freeformNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
 import type { DialogTab } from '../../../widgets/Dialog.ts';
-import { checkBox, divider, numberField, pathField, radio, row, selectField, stack } from '../../../widgets/form.ts';
+import {
+  checkBox,
+  divider,
+  form,
+  group,
+  numberField,
+  pathField,
+  radio,
+  row,
+  selectField,
+  stack,
+} from '../../../widgets/form.ts';
 import type { FieldIds } from '../../../widgets/formValues.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { fieldIds, fieldsAt } from '../../../widgets/settingsFields.ts';
 import type { OutputProfileWidget } from '../common/OutputProfileWidget.ts';
+import { type SizeChoiceOptions, sizeField } from '../common/SizeChoice.ts';
 import type { NestingForm } from './nestingForm.ts';
-import { CUSTOM_SIZE } from './SizeChoice.ts';
 
 /** Where each value of the form stands. */
 export const FIELD_IDS: FieldIds<NestingForm> = {
@@ -27,6 +38,8 @@ export const FIELD_IDS: FieldIds<NestingForm> = {
   cutMarkB: 'stgCutMarkB',
 };
 
+export const SHEET_SIZES: SizeChoiceOptions = { prefix: 'stg', texts: 'settings', record: 'custom_sizes' };
+
 const fields = (place: string) => fieldsAt(place, freeformFields, FIELD_IDS);
 
 export function settingsPages(profile: OutputProfileWidget): DialogTab[] {
@@ -41,12 +54,6 @@ export function settingsPages(profile: OutputProfileWidget): DialogTab[] {
 
 function basicPage(profile: OutputProfileWidget): Markup {
   const browse = t('settings.browsePath');
-  const sizes = [
-    { value: '600x400', label: '600 x 400' },
-    { value: '420x297', label: '420 x 297 (A3)' },
-    { value: '500x350', label: '500 x 350' },
-    { value: CUSTOM_SIZE, label: t('settings.customSize') },
-  ];
   const folder = (id: string, browseId: string, placeholder: string) =>
     pathField(id, { id: browseId, label: browse }, placeholder);
   return form(
@@ -61,11 +68,7 @@ function basicPage(profile: OutputProfileWidget): Markup {
       'stgOutputPath',
     ),
     divider,
-    row(
-      t('settings.outputSize'),
-      html`${selectField('stgSizePreset', sizes)}<input type="hidden" id="stgWidth"><input type="hidden" id="stgHeight">`,
-      'stgSizePreset',
-    ),
+    row(t('settings.outputSize'), sizeField(SHEET_SIZES), 'stgSizePreset'),
     ...fields('sheet'),
     divider,
     profile.html(),
@@ -173,15 +176,6 @@ function quantityPage(): Markup {
 }
 
 // ---- Pieces -------------------------------------------------------------------------------------
-
-function form(...rows: Markup[]): Markup {
-  return html`<div class="form">${rows}</div>`;
-}
-
-/** Rows that are shown and hidden together. */
-function group(id: string, ...rows: Markup[]): Markup {
-  return html`<div class="form wide" id="${id}">${rows}</div>`;
-}
 
 function colourFields(idPrefix: string): Markup {
   const component = (name: string) => html`<span class="unit">

@@ -1,5 +1,5 @@
 import type { MarkPosition } from '../../../../shared/engineCommands.ts';
-import { type FieldContent, type FormOf, formContent, parsedForm } from '../../../../shared/settings/fields.ts';
+import { type FormOf, parsedForm, storedContent } from '../../../../shared/settings/fields.ts';
 import { sheetFields } from '../../../../shared/settings/sheetNesting.ts';
 import type { HotFolderSetting, SheetNestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
 import { CORNER_MARKS } from './sheetSettings.ts';
@@ -12,7 +12,7 @@ export interface SheetForm extends FormOf<typeof sheetFields>, Record<MarkPositi
 
 export const MARK_POSITIONS = ['tl', 'tc', 'tr', 'lc', 'rc', 'bl', 'bc', 'br'] as const;
 
-const ALWAYS_SHOWN = new Set(['registerMarkEnabled', 'autoDownloadPdf', 'whiteUnderEnabled']);
+const ALWAYS_SHOWN = ['registerMarkEnabled', 'autoDownloadPdf', 'whiteUnderEnabled'] as const;
 
 /** What no record holds is left out: its field keeps what it shows. */
 export function formOf(
@@ -21,11 +21,10 @@ export function formOf(
 ): Partial<SheetForm> {
   const stored = options ?? {};
   const positions = stored.registerMarkPositions ?? CORNER_MARKS;
-  const isShown = ([name]: [string, FieldContent]) => ALWAYS_SHOWN.has(name) || (stored[name] ?? '') !== '';
   return {
     ...(hotFolder?.hotFolderPath && { hotFolderPath: hotFolder.hotFolderPath }),
     ...(stored.outputPath && { outputPath: stored.outputPath }),
-    ...Object.fromEntries(Object.entries(formContent(sheetFields, options)).filter(isShown)),
+    ...storedContent(sheetFields, options, ALWAYS_SHOWN),
     ...Object.fromEntries(MARK_POSITIONS.map((position) => [position, positions[position] === true])),
   };
 }

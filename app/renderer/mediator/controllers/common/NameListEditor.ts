@@ -11,6 +11,9 @@ export interface NameListOptions {
   readonly placeholder?: string;
   /** One row always stays, if only an empty one. */
   readonly keepsOne?: boolean;
+  /** Text keys of the buttons. */
+  readonly add?: string;
+  readonly remove?: string;
 }
 
 /** Names under one another, each in a field of its own, to add to and to take from. */
@@ -30,14 +33,19 @@ export class NameListEditor {
   }
 
   #draw(): void {
-    const { placeholder = '', keepsOne } = this.#options;
+    const {
+      placeholder = '',
+      keepsOne,
+      add: addKey = 'settings.addLayer',
+      remove = 'settings.deleteLayer',
+    } = this.#options;
     if (keepsOne && this.rows.length === 0) this.rows.push({ name: '', fixed: false });
     const canRemove = !keepsOne || this.rows.length > 1;
     const lines = this.rows.map((row, index) => {
       const line = build(html`
         <div class="line">
           <input class="field" type="text" value="${row.name}" placeholder="${placeholder}" ${row.fixed && 'readonly'}>
-          ${!row.fixed && canRemove && html`<button type="button" class="icon-btn danger sign ic-minus" title="${t('settings.deleteLayer')}" aria-label="${t('settings.deleteLayer')}">−</button>`}
+          ${!row.fixed && canRemove && html`<button type="button" class="icon-btn danger sign ic-minus" title="${t(remove)}" aria-label="${t(remove)}">−</button>`}
         </div>`);
       line.querySelector('input')!.addEventListener('input', ({ target }) => {
         row.name = (target as HTMLInputElement).value;
@@ -49,7 +57,7 @@ export class NameListEditor {
       });
       return line;
     });
-    const add = build(html`<div><button type="button" class="btn quiet">${t('settings.addLayer')}</button></div>`);
+    const add = build(html`<div><button type="button" class="btn quiet">${t(addKey)}</button></div>`);
     add.firstElementChild!.addEventListener('click', () => {
       this.rows.push({ name: '', fixed: false });
       this.#draw();

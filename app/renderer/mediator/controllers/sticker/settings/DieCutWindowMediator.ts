@@ -1,0 +1,113 @@
+import { dieCutFields } from '../../../../../shared/settings/stickers.ts';
+import type { DieCutOptionsRecord, HotFolderSetting } from '../../../../../shared/settingsRecords.ts';
+import { t } from '../../../../i18nRenderer.ts';
+import type { Dialog, DialogTab } from '../../../../widgets/Dialog.ts';
+import { element } from '../../../../widgets/element.ts';
+import { divider, form, row } from '../../../../widgets/form.ts';
+import type { ScreenOptions } from '../../../ScreenMediator.ts';
+import { letFolderBeChosen } from '../../common/folderButton.ts';
+import { sizeField } from '../../common/SizeChoice.ts';
+import { loadRecord, notify, saveRecord } from '../../common/settingsWindow.ts';
+import { ModelChoice } from './ModelChoice.ts';
+import { StickerWindowMediator } from './StickerWindowMediator.ts';
+
+/** The settings of die-cut stickers. Both sticker products take their parts from the hot folder that is chosen here. */
+export class DieCutWindowMediator extends StickerWindowMediator<typeof dieCutFields> {
+  protected override readonly alwaysShown = [
+    'autoDownloadPdf',
+    'skipNestingConfirm',
+    'registerMarkEnabled',
+    'registerMarkType',
+    'kissCutEnabled',
+    'rembgModel',
+  ] as const;
+  readonly #models = new ModelChoice(this.pages.ids.rembgModel);
+
+  constructor(options: ScreenOptions) {
+    super(options, {
+      prefix: 'stkr',
+      texts: 'stickerSettings',
+      record: 'sticker_nesting_options',
+      customSizes: 'sticker_custom_sizes',
+      profile: 'freecut',
+      fields: dieCutFields,
+    });
+  }
+
+  override async _save(): Promise<void> {
+    const hotFolderPath = this.#hotFolder.value;
+    if (!hotFolderPath.trim()) {
+      this.dialog.showTab('general');
+      element(this.pages.id('BrowseHotFolder')).focus();
+      notify(t('stickerSettings.hotfolderRequired'), 'error');
+      return;
+    }
+    const options = this.recordToSave();
+    if (!options) return;
+    const { savedAt } = options;
+    const hotFolder: HotFolderSetting = {
+      type: 'hotfolder-sticker',
+      hotFolderPath,
+      enabled: true,
+      autoStart: true,
+      savedAt,
+    };
+    try {
+      await saveRecord('hotfolder-sticker', hotFolder);
+      await saveRecord('sticker_nesting_options', options);
+    } catch (error) {
+      console.error('[Sticker settings] The settings were not saved:', error);
+      notify(t('stickerSettings.saveFailed'), 'error');
+      return;
+    }
+    this.close();
+    notify(t('stickerSettings.saved'));
+    this.parent.notification('HotfolderSettingsSaved', { key: 'hotfolder-sticker' });
+    this.tellApplication('HOTFOLDER.GET_STICKER_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST' });
+  }
+
+  protected override build(): Dialog {
+    const dialog = super.build();
+    letFolderBeChosen(this.pages.id('BrowseHotFolder'), this.pages.id('HotFolder'));
+    this.#models.bind();
+    return dialog;
+  }
+
+  protected override show(record: DieCutOptionsRecord | null): void {
+    super.show(record);
+    this.#models.accept();
+  }
+
+  protected override async loadFolder(): Promise<void> {
+    const stored = await loadRecord('hotfolder-sticker');
+    if (stored?.hotFolderPath) this.#hotFolder.value = stored.hotFolderPath;
+  }
+
+  protected override tabs(cutLines: DialogTab): DialogTab[] {
+    return [
+      { id: 'general', label: t('stickerSettings.tabGeneral'), body: this.#generalPage() },
+      cutLines,
+      { id: 'rembg', label: t('stickerSettings.tabRembg'), body: this.#models.page() },
+      this.pages.registerMarks(),
+      this.pages.outputLayers(),
+    ];
+  }
+
+  #generalPage() {
+    return form(
+      this.pages.folder('HotFolder', 'hotfolderPath', 'hotfolderPlaceholder'),
+      this.pages.folder('OutputPath', 'outputPath', 'outputPlaceholder'),
+      divider,
+      row(t('stickerSettings.stickerBoardSize'), sizeField(this.sizeOptions), this.pages.id('SizePreset')),
+      ...this.pages.at('sheet'),
+      divider,
+      this.profile.html(),
+      divider,
+      ...this.pages.at('general'),
+    );
+  }
+
+  get #hotFolder(): HTMLInputElement {
+    return element<HTMLInputElement>(this.pages.id('HotFolder'));
+  }
+}
