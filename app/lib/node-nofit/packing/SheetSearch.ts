@@ -10,6 +10,8 @@ import { within } from './within.ts';
 const FIRST_LOOKS = 300;
 /** Of the copies that were too many, this share leaves at a time. */
 const DROPPED = 0.5;
+/** Up to so many different parts can each lie in a pattern of its own; of more patterns little would be left. */
+const FEW_PARTS = 6;
 const ROUNDING = 1e-6;
 
 /**
@@ -22,8 +24,8 @@ export class SheetSearch {
   private readonly random: () => number;
   /** Of each kind: the copies on the first sheet. They all stay on it, whatever else could be there. */
   private readonly fewest: Int32Array;
-  /** With a single part, the first of the searches that run side by side does. */
-  private readonly triesLattice: boolean;
+  /** With few different parts, the first of the searches that run side by side does. */
+  private readonly triesLattices: boolean;
   /** How many copies come onto the sheet at once: twice as many after a success. */
   private atOnce: number;
 
@@ -37,7 +39,7 @@ export class SheetSearch {
     this.random = randomFrom(seed);
     this.separation = new Separation(this.sheet.layout, this.sheet.importance, this.random);
     this.atOnce = [8, 4, 8, 16][seed % 4]!;
-    this.triesLattice = request.parts.length === 1 && seed === 0;
+    this.triesLattices = request.parts.length <= FEW_PARTS && seed === 0;
     this.sheet.load(request.placed);
     this.fewest = this.sheet.counts();
     best.offer(this.sheet.coveredArea(), request.placed);
@@ -45,7 +47,7 @@ export class SheetSearch {
 
   run(): void {
     const { best, sheet, isOver } = this;
-    if (this.triesLattice) this.tryLattice();
+    if (this.triesLattices) this.tryLattices();
     while (!isOver()) {
       sheet.load(best.read());
       const waiting = sheet.waiting();
@@ -55,11 +57,20 @@ export class SheetSearch {
     }
   }
 
-  /** Copies of a single part lie closest in a regular pattern, which moving them about would hardly ever find. */
-  private tryLattice(): void {
-    const { sheet, separation, isOver } = this;
-    const kind = sheet.layout.fixed;
-    layLattice(sheet, kind, sheet.wanted[kind]!);
+  /** Copies of one part lie closest in a regular pattern, which moving them about would hardly ever find. */
+  private tryLattices(): void {
+    const { sheet, separation, isOver, fewest } = this;
+    const { layout, wanted } = sheet;
+    const kinds = [...wanted.keys()].filter((kind) => wanted[kind]! > 0);
+    // First those that must come onto the sheet as a whole.
+    kinds.sort((a, b) => fewest[b]! / wanted[b]! - fewest[a]! / wanted[a]!);
+    layout.count = layout.fixed;
+    for (const kind of kinds) {
+      if (isOver()) return;
+      layLattice(sheet, kind, wanted[kind]!);
+    }
+    const counts = sheet.counts();
+    for (const kind of kinds) for (let i = counts[kind]!; i < fewest[kind]!; i++) this.insert(kind);
     if (separation.run(25, 1, isOver)) this.offer();
   }
 

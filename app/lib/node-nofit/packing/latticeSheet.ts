@@ -1,33 +1,47 @@
 import { closestLattices, type Lattice } from './lattices.ts';
-import { FREE } from './RegionDepth.ts';
 import type { SheetModel } from './SheetModel.ts';
 
 const MOST_LATTICES = 40;
-/** How many places of the lattice on the sheet are tried, across and down. */
+/** How many places of the lattice on the sheet are tried, along its rows and across. */
 const OFFSETS = 12;
 
-/** Lays copies of one kind in the lattice that has most of them on the sheet. A few may overlap a little. */
+interface Place {
+  shape: number;
+  x: number;
+  y: number;
+  /** The right edge of the copy there. */
+  right: number;
+}
+
+/**
+ * Lays copies of one kind beside what lies on the sheet, in the lattice with room for most of them. They fill it from the
+ * left, so that the next kind finds its room in one piece.
+ */
 export function layLattice(sheet: SheetModel, kind: number, quantity: number): void {
   const { layout, shapes } = sheet;
-  let best: number[] = [];
+  layout.weight.fill(1);
+  let best: Place[] = [];
   for (const lattice of closestLattices(shapes, kind, MOST_LATTICES)) {
     for (let along = 0; along < OFFSETS; along++) {
       for (let across = 0; across < OFFSETS; across++) {
-        const places = placesOn(sheet, lattice, along / OFFSETS, across / OFFSETS);
-        if (places.length > best.length) best = places;
+        const all = freePlaces(sheet, lattice, along / OFFSETS, across / OFFSETS);
+        const places = all.length > quantity ? all.sort((a, b) => a.right - b.right).slice(0, quantity) : all;
+        const isBetter =
+          places.length > best.length ||
+          (places.length === best.length && all.length > quantity && places.at(-1)!.right < best.at(-1)!.right);
+        if (isBetter) best = places;
       }
     }
   }
-  layout.count = layout.fixed;
-  for (let i = 0; i < Math.min(best.length, quantity * 3); i += 3) layout.add(best[i]!, best[i + 1]!, best[i + 2]!);
+  for (const { shape, x, y } of best) layout.add(shape, x, y);
 }
 
-/** Shape, x and y of each copy that lies on the sheet when the lattice is moved by shares of its period and its height. */
-function placesOn({ layout, shapes }: SheetModel, lattice: Lattice, along: number, across: number): number[] {
+/** When the lattice is moved by shares of its period and its height. */
+function freePlaces({ layout, shapes }: SheetModel, lattice: Lattice, along: number, across: number): Place[] {
   const { axis, period, shift, rowHeight } = lattice;
   const { width, height } = layout.room;
   const [length, depth] = axis === 0 ? [width, height] : [height, width];
-  const places: number[] = [];
+  const places: Place[] = [];
   for (let row = -2; (row + across) * rowHeight < depth; row++) {
     const start = (along * period + (row + 2) * shift) % period;
     for (let pair = -2; start + pair * period < length; pair++) {
@@ -37,12 +51,9 @@ function placesOn({ layout, shapes }: SheetModel, lattice: Lattice, along: numbe
         const b = (row + across) * rowHeight + copy * lattice.across;
         const x = axis === 0 ? a : b;
         const y = axis === 0 ? b : a;
-        if (x < 0 || y < 0 || x + shapes.width[shape]! > width || y + shapes.height[shape]! > height) continue;
-        let isFree = true;
-        for (let obstacle = 0; obstacle < layout.fixed && isFree; obstacle++) {
-          isFree = shapes.depth(shape, x, y, obstacle, layout.x[obstacle]!, layout.y[obstacle]!) <= FREE;
-        }
-        if (isFree) places.push(shape, x, y);
+        const right = x + shapes.width[shape]!;
+        if (x < 0 || y < 0 || right > width || y + shapes.height[shape]! > height) continue;
+        if (layout.overlap(layout.count, shape, x, y, Infinity) === 0) places.push({ shape, x, y, right });
       }
     }
   }
