@@ -12,6 +12,7 @@ const FIRST_LOOKS = 300;
 const DROPPED = 0.5;
 /** Up to so many different parts can each lie in a pattern of its own; of more patterns little would be left. */
 const FEW_PARTS = 6;
+const MANY_COPIES = 8;
 const ROUNDING = 1e-6;
 
 /**
@@ -67,7 +68,7 @@ export class SheetSearch {
     layout.count = layout.fixed;
     for (const kind of kinds) {
       if (isOver()) return;
-      layLattice(sheet, kind, wanted[kind]!);
+      if (wanted[kind]! >= MANY_COPIES) layLattice(sheet, kind, wanted[kind]!);
     }
     const counts = sheet.counts();
     for (const kind of kinds) for (let i = counts[kind]!; i < fewest[kind]!; i++) this.insert(kind);

@@ -20,8 +20,6 @@ export interface Lattice {
 /** How many places of the second copy beside the first are tried, to each side, and how many shifts from row to row. */
 const LEVELS = 24;
 const SHIFTS = 24;
-/** Pairs of the next row that a copy can meet, to each side. */
-const PAIRS_IN_REACH = 8;
 
 /** The closest lattices that copies of one kind can form, the closest first. */
 export function closestLattices(shapes: TurnedShapes, kind: number, most: number): Lattice[] {
@@ -54,7 +52,7 @@ function latticeOf(shapes: TurnedShapes, pair: [number, number], axis: Axis, acr
   let rowHeight = Infinity;
   for (let step = 0; step < SHIFTS; step++) {
     const tried = (step / SHIFTS) * period;
-    const height = heightOf(shapes, row, tried);
+    const height = heightOf(shapes, row, tried, rowHeight);
     if (height >= rowHeight) continue;
     rowHeight = height;
     shift = tried;
@@ -63,14 +61,23 @@ function latticeOf(shapes: TurnedShapes, pair: [number, number], axis: Axis, acr
   return period * rowHeight > area ? { ...row, shift, rowHeight } : null;
 }
 
-/** How far the next row must stay off when it is shifted. */
-function heightOf(shapes: TurnedShapes, row: Omit<Lattice, 'shift' | 'rowHeight'>, shift: number): number {
+/** How far the next row must stay off when it is shifted; gives up as soon as it is not below `most`. */
+function heightOf(
+  shapes: TurnedShapes,
+  row: Omit<Lattice, 'shift' | 'rowHeight'>,
+  shift: number,
+  most: number,
+): number {
   const { axis, along, across, period } = row;
+  const sizes = axis === 0 ? shapes.width : shapes.height;
+  // The gap is less than a period.
+  const furthest = Math.max(sizes[row.shapes[0]]!, sizes[row.shapes[1]]!) + period;
   let height = 0;
   for (let next = 0; next < 2; next++) {
     for (let before = 0; before < 2; before++) {
-      for (let pairs = -PAIRS_IN_REACH; pairs <= PAIRS_IN_REACH; pairs++) {
-        const apart = shift + (next - before) * along + pairs * period;
+      const start = shift + (next - before) * along;
+      const first = start + Math.ceil((-furthest - start) / period) * period;
+      for (let apart = first; apart <= furthest && height < most; apart += period) {
         const needed = reach(shapes, row.shapes[next]!, row.shapes[before]!, axis === 0 ? 1 : 0, apart);
         height = Math.max(height, needed - (next - before) * across);
       }
