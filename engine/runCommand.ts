@@ -1,5 +1,6 @@
 import type { EngineCommandName, EngineCommands, EnginePayload } from '../app/shared/engineCommands.ts';
 import { messageOf } from '../app/shared/errors.ts';
+import type { StickerCommands } from '../app/shared/sticker/stickerCommands.ts';
 import { leavesDisorder } from './leavesDisorder.ts';
 import type { Send } from './messages.ts';
 
@@ -12,8 +13,10 @@ export type Command<Name extends EngineCommandName> = (
   send: Send,
 ) => Promise<EngineCommands[Name]['result'] | undefined>;
 
+type Loaders = { [Name in EngineCommandName]: () => Promise<{ run: Command<Name> }> };
+
 /** Loaded when asked for, so that no command pays for the libraries of another. */
-const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name> }> } = {
+const commands: Omit<Loaders, keyof StickerCommands> & Partial<Loaders> = {
   add_spot_color: () => import('./commands/add_spot_color.ts'),
   convert_pdf_svg_flatten: () => import('./commands/convert_pdf_svg_flatten.ts'),
   creating_nest_pdf: () => import('./commands/creating_nest_pdf.ts'),
@@ -40,7 +43,7 @@ export async function runCommand(payload: unknown, send: Send): Promise<Ending> 
   const type = (payload as { type?: unknown } | null)?.type;
   if (!isCommandName(type)) return { exitCode: 2, isSpent: false };
   try {
-    const { run } = (await commands[type]()) as { run: Command<EngineCommandName> };
+    const { run } = (await commands[type]!()) as { run: Command<EngineCommandName> };
     const result = await run(payload as EnginePayload, send);
     if (result) send({ ok: true, ...(result as object) });
     return { exitCode: 0, isSpent: false };

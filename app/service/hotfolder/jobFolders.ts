@@ -1,7 +1,9 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JobTicket } from '../../shared/jobs.ts';
+import { KeyedQueue } from '../../shared/serial.ts';
+import { replaceFile } from '../base/files.ts';
 
 /** The files of one part that waits in a work folder. What lies in `derived` is made from the original. */
 export function jobFiles(workPath: string, jobId: string) {
@@ -33,6 +35,16 @@ export function readTicket(path: string): JobTicket | null {
   } catch {
     return null;
   }
+}
+
+const amendments = new KeyedQueue();
+
+/** Adds to a part's record. It fails when there is none. */
+export function amendTicket(path: string, fields: Partial<JobTicket>): Promise<void> {
+  return amendments.run(path, async () => {
+    const ticket: JobTicket = JSON.parse(await readFile(path, 'utf8'));
+    await replaceFile(path, JSON.stringify({ ...ticket, ...fields }, null, 2));
+  });
 }
 
 /** Notes in a folder that stays that its part was deleted from the list or is on a finished sheet. */

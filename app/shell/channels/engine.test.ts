@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
 import { runtime } from '../../service/base/runtime.ts';
+import { SettingsService } from '../../service/settings/SettingsService.ts';
 import type { EngineMessage } from '../../shared/engineCommands.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import type { EngineBridge } from '../services.ts';
@@ -28,7 +29,9 @@ const engine: EngineBridge = {
     return run('process', payload, onMessage);
   },
 };
-const { ask, shell, window } = await createMemoryShell(engine);
+const { ask, services, shell, window } = await createMemoryShell(engine);
+const settings = new SettingsService({ serviceMediator: shell.bus });
+services.settings = settings;
 shell.desk.answer(engineAnswers(shell));
 
 let order: { pdfPath: string; outputPath: string };
@@ -87,4 +90,37 @@ it('passes the lines of a page’s own run on as they come', async () => {
     { channel: 'nest:pdfToSvg:stdout', payload: 'line 2' },
   ]);
   await expect(ask('nest:pdfToSvg', { jsonString: '{' })).rejects.toThrow('JSON');
+});
+
+it('gives a sticker another die-cut size, by its record and the settings of both sticker products', async () => {
+  const folderPath = join(order.pdfPath, '..');
+  const ticket = join(folderPath, 'ticket.json');
+  const size = { uuid: 'cat', folderPath, dieCutWidthMm: 60, dieCutHeightMm: 50 };
+  writeFileSync(ticket, JSON.stringify({ cutlineOffset: 0, pdf_size: { widthMm: 40, heightMm: 30 } }));
+  await settings.saveSettings('sticker_sheet_nesting_options', {
+    spotColorEnabled: true,
+    dieCutSpotName: 'Die',
+    kissCutOffset: 0,
+  });
+  await settings.saveSettings('sticker_nesting_options', { maskOffset: 2, targetSizeMm: 90 });
+  messages = [{ ok: true }];
+  const outputPath = join(folderPath, 'resized.pdf');
+  expect(await ask('sticker:resizeDieCut', size)).toEqual({ ok: true, outputPath });
+  expect(runs[0]?.[1]).toMatchObject({
+    hotfolder: join(folderPath, '../..'),
+    output_pdf: outputPath,
+    die_cut_option: { spot_color_name: 'Die', cutline_width_pt: expect.closeTo(0.283, 3) },
+    kiss_cut_regen: { target_size_mm: 40, offset_mm: 0, mask_offset_mm: -2, kiss_cut_offset_mm: 0 },
+    existing_die_cut: { spot_color_name: 'CutContour', layer_name: 'CutLine' },
+  });
+  const resized = { dieCutMode: 'rectangle', dieCutRectMm: { widthMm: 60, heightMm: 50 }, resizedPdf: 'resized.pdf' };
+  expect(JSON.parse(readFileSync(ticket, 'utf8'))).toMatchObject({ cutlineOffset: 0, ...resized });
+
+  writeFileSync(ticket, '{}');
+  messages = [{ ok: false, error: 'No cut line' }];
+  expect(await ask('sticker:resizeDieCut', size)).toEqual({ ok: false, error: 'No cut line' });
+  expect(runs[1]?.[1]).toMatchObject({ kiss_cut_regen: { target_size_mm: 90, orig_width_mm: null, offset_mm: 3 } });
+  expect(readFileSync(ticket, 'utf8')).toBe('{}');
+  const tooSmall = { ...size, dieCutWidthMm: 0 };
+  expect(await ask('sticker:resizeDieCut', tooSmall)).toEqual({ ok: false, error: 'invalid die-cut size' });
 });

@@ -1,18 +1,20 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { fileExists, replaceFile } from '../../service/base/files.ts';
+import { fileExists } from '../../service/base/files.ts';
+import { amendTicket, readTicket } from '../../service/hotfolder/jobFolders.ts';
 import type { EngineChannels } from '../../shared/channels/engine.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
-import type { JobTicket } from '../../shared/jobs.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { firstEngineMessage } from '../engineRun.ts';
 import { orFailure, present } from '../outcome.ts';
+import { resizeDieCut } from './dieCutSize.ts';
 
 const PAGE_RUN_LIMIT_MS = 180_000;
 
 /** Work of the engine program and of the no-fit module that a page asks for itself. */
-export function engineAnswers({ engine, services, stage }: ShellContext): Answers<EngineChannels> {
+export function engineAnswers(shell: ShellContext): Answers<EngineChannels> {
+  const { engine, services, stage } = shell;
   return {
     'pdf:preview': ({ pdfPath, outputPath, width }) =>
       orFailure(async () => {
@@ -25,16 +27,14 @@ export function engineAnswers({ engine, services, stage }: ShellContext): Answer
         const message = await firstEngineMessage(engine, payload, 'PdfPreview');
         if (!message.ok) return { ok: false, error: message.error || 'pdf_thumb failed' };
 
-        const size = {
-          widthMm: millimetres(message['page_width_pt']),
-          heightMm: millimetres(message['page_height_pt']),
-        };
+        const widthMm = millimetres(message['page_width_pt']);
+        const heightMm = millimetres(message['page_height_pt']);
         // The size only spares the next preview a run; a job without a ticket goes without.
-        await amendTicket(ticketPath, { pdf_size: size }).catch(() => {});
-        return { ok: true, outputPath, ...size };
+        if (widthMm && heightMm) await amendTicket(ticketPath, { pdf_size: { widthMm, heightMm } }).catch(() => {});
+        return { ok: true, outputPath, widthMm, heightMm };
       }),
 
-    'sticker:resizeDieCut': () => ({ ok: false, error: 'Die-cut resizing is not available yet' }),
+    'sticker:resizeDieCut': (order) => orFailure(() => resizeDieCut(shell, order)),
 
     'nfp:calculate': (request) => present(services.get('nfp'), 'The no-fit service').respondToCalculateNFP(request),
     'nfp:batch': (request) => present(services.get('nfp'), 'The no-fit service').respondToBatchCalculateNFP(request),
@@ -60,19 +60,8 @@ export function engineAnswers({ engine, services, stage }: ShellContext): Answer
 /** The size of a preview that was made before and is still there. */
 async function knownPreview(ticketPath: string, outputPath: string) {
   if (!(await fileExists(outputPath))) return null;
-  const size = await readTicket(ticketPath).then(
-    (ticket) => ticket.pdf_size,
-    () => null,
-  );
-  return size?.widthMm && size.heightMm ? { widthMm: size.widthMm, heightMm: size.heightMm } : null;
-}
-
-async function readTicket(path: string): Promise<Partial<JobTicket>> {
-  return JSON.parse(await readFile(path, 'utf8'));
-}
-
-async function amendTicket(path: string, fields: object): Promise<void> {
-  await replaceFile(path, JSON.stringify({ ...(await readTicket(path)), ...fields }, null, 2));
+  const { widthMm, heightMm } = readTicket(ticketPath)?.pdf_size ?? {};
+  return widthMm && heightMm ? { widthMm, heightMm } : null;
 }
 
 /** From points, to a tenth of a millimetre. */
