@@ -16,6 +16,7 @@ import { SheetProduction } from '../service/nesting/SheetProduction.ts';
 import { NFPService } from '../service/nofit/NFPService.ts';
 import { SettingsService } from '../service/settings/SettingsService.ts';
 import { StartInitService } from '../service/startInit/StartInitService.ts';
+import { StickerService } from '../service/sticker/StickerService.ts';
 import { SvgService } from '../service/svg/SvgService.ts';
 import { createUpdateService, type UpdateService } from './updates/index.ts';
 import { adminLoginId } from './views/adminLoginStatus.ts';
@@ -45,6 +46,7 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, h
     polygon: new PolygonService(context),
     nfp: new NFPService(context),
     nesting: new NestingService(context),
+    image: new StickerService(context),
     identity: new QKIdentityService(context),
     socket: new SocketService(context),
     podAdmin: new PodAdminService(context, () => adminLoginId(host)),

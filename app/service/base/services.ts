@@ -11,6 +11,7 @@ import type { SheetProduction } from '../nesting/SheetProduction.ts';
 import type { NFPService } from '../nofit/NFPService.ts';
 import type { SettingsService } from '../settings/SettingsService.ts';
 import type { StartInitService } from '../startInit/StartInitService.ts';
+import type { StickerService } from '../sticker/StickerService.ts';
 import type { SvgService } from '../svg/SvgService.ts';
 import type { TroubleService } from './TroubleService.ts';
 
@@ -25,6 +26,7 @@ export interface Services {
   polygon: PolygonService;
   nfp: NFPService;
   nesting: NestingService;
+  image: StickerService;
   identity: QKIdentityService;
   socket: SocketService;
   illustrator: IllustratorMediator;

@@ -1,6 +1,7 @@
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import type { Service } from '../base/Service.ts';
 import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
+import { pictureStates } from '../sticker/pictureStates.ts';
 import type { WatcherDuties } from './HotFolderWatcher.ts';
 import { mendMarks } from './mendMarks.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
@@ -56,9 +57,14 @@ export class IncomingParts implements WatcherDuties {
     const isKnown = async (job_id: string) => (await mediator.request('DB.GET_JOB_DATA', { job_id })) !== null;
     for (const event of await unregisteredParts(this.#workPath, isKnown)) this.onJob(event);
     await mendMarks(this.#workPath, mediator);
+    const parts = { workPath: this.#workPath, productType: this.productType };
+    const pictures = [...(await pictureStates(this.#workPath, mediator)).values()];
+    if (pictures.some((state) => state === 'new' || state === 'undelivered')) {
+      mediator.notification('IMAGE.REMOVE_BACKGROUND_IMAGE', parts);
+    }
     if (!(await hasUnfinishedParts(this.#workPath, mediator))) return;
     logger.log(`[HotFolder] Earlier ${this.productType} parts are finished`);
-    mediator.notification('PDF.PDF_TO_SVG', { workPath: this.#workPath, productType: this.productType });
+    mediator.notification('PDF.PDF_TO_SVG', parts);
     await this.drawMissingThumbnails();
   }
 

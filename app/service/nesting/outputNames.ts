@@ -38,6 +38,11 @@ export function outputPdfNames(
   return hasCutPdf ? { print: `${name}_print.pdf`, cut: `${name}_cut.pdf` } : { print: `${name}.pdf`, cut: null };
 }
 
+/** The folders of a day, as output folders are divided. */
+export function dayOf(date: Date): [yyyy: string, mm: string, dd: string] {
+  return [String(date.getFullYear()), padded(date.getMonth() + 1, 2), padded(date.getDate(), 2)];
+}
+
 export async function nextSequence(dayFolder: string): Promise<number> {
   const entries = await readdir(dayFolder, { withFileTypes: true }).catch(() => []); // The first sheet of the day.
   const numbers = entries.filter((entry) => entry.isDirectory()).map(({ name }) => Number.parseInt(name, 10) || 0);
@@ -49,9 +54,7 @@ export async function resolveOutputTarget(
   outputBase: string,
   { now = new Date(), hint = null }: { now?: Date; hint?: OutputHint | null } = {},
 ): Promise<OutputTarget> {
-  const yyyy = String(now.getFullYear());
-  const mm = padded(now.getMonth() + 1, 2);
-  const dd = padded(now.getDate(), 2);
+  const [yyyy, mm, dd] = dayOf(now);
   const dateKey = yyyy + mm + dd;
   const dateDirPath = join(outputBase, yyyy, mm, dd);
   const isFree =
