@@ -1,6 +1,6 @@
 import { type Operation, readOperations } from './contentStream.ts';
 import type * as mupdf from './mupdf.ts';
-import { entriesOf, isForm } from './objects.ts';
+import { entriesOf, isForm, resourcesWithin } from './objects.ts';
 import { readContent } from './pageContent.ts';
 
 /** Text in this mode leaves no ink: the words under a scanned page, for example. */
@@ -9,8 +9,7 @@ const INVISIBLE = 3;
 /** Names of the fonts that a page writes with and its file does not hold. A press takes others in their place. */
 export function missingFonts(page: mupdf.PDFPage): string[] {
   const object = page.getObject();
-  const resources = object.getInheritable('Resources');
-  if (!namesMissingFonts(resources, new Set())) return [];
+  if (!namesMissingFonts(object)) return [];
   const names = new Set<string>();
   const seen = new Set<string>();
 
@@ -37,7 +36,7 @@ export function missingFonts(page: mupdf.PDFPage): string[] {
     read(readContent(form), own.isDictionary() ? own : outerResources, mode);
   };
 
-  read(readContent(object.get('Contents')), resources, 0);
+  read(readContent(object.get('Contents')), object.getInheritable('Resources'), 0);
   return [...names];
 }
 
@@ -48,14 +47,9 @@ const FONT_FILES = ['FontFile', 'FontFile2', 'FontFile3'];
 const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"']);
 
 /** Looks no further than the lists of fonts: most pages need not be read for them. */
-function namesMissingFonts(resources: mupdf.PDFObject, seen: Set<number>): boolean {
-  if (!resources.isDictionary()) return false;
-  if (entriesOf(resources.get('Font')).some(isMissing)) return true;
-  return entriesOf(resources.get('XObject')).some((object) => {
-    if (!isForm(object) || seen.has(object.asIndirect())) return false;
-    seen.add(object.asIndirect());
-    return namesMissingFonts(object.get('Resources'), seen);
-  });
+function namesMissingFonts(page: mupdf.PDFObject): boolean {
+  for (const resources of resourcesWithin(page)) if (entriesOf(resources.get('Font')).some(isMissing)) return true;
+  return false;
 }
 
 function isMissing(font: mupdf.PDFObject): boolean {

@@ -2,6 +2,27 @@ import type * as mupdf from './mupdf.ts';
 
 export const isForm = (object: mupdf.PDFObject) => object.isStream() && object.get('Subtype').toString() === '/Form';
 
+/** A colour of its own, or a mixture of several. */
+export function isSpotColor(space: mupdf.PDFObject): boolean {
+  const kind = space.isArray() ? space.get(0).toString() : '';
+  return kind === '/Separation' || kind === '/DeviceN';
+}
+
+/** What a page's content names, and that of every form that it may draw. */
+export function* resourcesWithin(page: mupdf.PDFObject): Generator<mupdf.PDFObject, void> {
+  const seen = new Set<number>();
+  const found = [page.getInheritable('Resources')];
+  for (const resources of found) {
+    if (!resources.isDictionary()) continue;
+    yield resources;
+    for (const object of entriesOf(resources.get('XObject'))) {
+      if (!isForm(object) || seen.has(object.asIndirect())) continue;
+      seen.add(object.asIndirect());
+      found.push(object.get('Resources'));
+    }
+  }
+}
+
 /** Of an array or a dictionary; nothing else has any, and null is none. */
 export function entriesOf(list: mupdf.PDFObject): mupdf.PDFObject[] {
   const entries: mupdf.PDFObject[] = [];

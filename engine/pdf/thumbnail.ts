@@ -1,11 +1,11 @@
 import type { EngineCommands } from '../../app/shared/engineCommands.ts';
 import { writeWhole } from '../files.ts';
-import { unpackJbig2 } from './jbig2.ts';
 import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
 import { withPdf } from './openPdf.ts';
 import { loadPrintedPage } from './printedPage.ts';
 import { showOverprint } from './showOverprint.ts';
+import { unpackJbig2 } from './unpackJbig2.ts';
 
 /** Keeps the picture of a page that is a thousand times higher than wide within memory. */
 const GREATEST_HEIGHT = 10_000;
@@ -22,9 +22,9 @@ export type DrawnPage = EngineCommands['pdf_thumb']['result'];
 /** Draws the first page on white as a PNG file. */
 export function drawThumbnail({ pdfPath, outputPath, width }: Thumbnail): DrawnPage {
   return withPdf(pdfPath, (pdf) => {
-    showOverprint(pdf.findPage(0));
-    unpackJbig2(pdf.findPage(0));
+    showOverprint(pdf.findPage(0)); // While it loads a page, the library finds out whether colours are mixed there.
     const page = loadPrintedPage(pdf);
+    unpackJbig2(page.getObject());
     try {
       const [left, top, right, bottom] = page.getBounds();
       const size = { page_width_pt: right - left, page_height_pt: bottom - top };
