@@ -1,5 +1,6 @@
 import type { FinishedCut } from '../../app/shared/engineCommands.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
+import { entriesOf } from '../pdf/objects.ts';
 import { dateString } from '../pdf/PdfWriter.ts';
 import { type PdfDictionary, textString } from '../pdf/values.ts';
 
@@ -21,5 +22,5 @@ export function rememberCutNames(names: readonly string[]): PdfDictionary {
 
 export function rememberedCutNames(pdf: mupdf.PDFDocument): string[] {
   const names = pdf.getTrailer().get('Root', 'PieceInfo', 'MoxtrelBridge', 'Private', 'CutLineNames');
-  return names.isArray() ? Array.from({ length: names.length }, (_, index) => names.get(index).asString()) : [];
+  return entriesOf(names).map((name) => name.asString());
 }

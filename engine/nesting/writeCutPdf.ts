@@ -1,6 +1,7 @@
 import type { CutWarning, FinishedCut, RegisterMark, Rgb } from '../../app/shared/engineCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
-import { type CutLine, CutLineFinder } from '../pdf/cutLines.ts';
+import { CutLineFinder } from '../pdf/CutLineFinder.ts';
+import type { CutLine } from '../pdf/cutLines.ts';
 import { drawCutLines } from '../pdf/drawCutLines.ts';
 import { type Drawing, onLayer } from '../pdf/drawing.ts';
 import { finishSheet } from '../pdf/finishSheet.ts';

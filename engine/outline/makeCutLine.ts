@@ -2,8 +2,8 @@ import type { CutLineSearch, CutLineSource } from '../../app/shared/engineComman
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import type { CutLineFault } from '../../app/shared/partFaults.ts';
 import { writeWhole } from '../files.ts';
+import { CutLineFinder } from '../pdf/CutLineFinder.ts';
 import { type Curve, toCurve, toRing } from '../pdf/curves.ts';
-import { CutLineFinder } from '../pdf/cutLines.ts';
 import { joinCurves } from '../pdf/joinCurves.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';

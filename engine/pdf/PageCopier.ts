@@ -1,5 +1,6 @@
 import { latin1 } from './bytes.ts';
-import { type CutContent, type CutLine, CutLineFinder } from './cutLines.ts';
+import { type CutContent, CutLineFinder } from './CutLineFinder.ts';
+import type { CutLine } from './cutLines.ts';
 import type { Drawing } from './drawing.ts';
 import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';

@@ -1,13 +1,12 @@
 import type * as mupdf from './mupdf.ts';
+import { entriesOf } from './objects.ts';
 
 /** A page's content, which may be divided: an operator can begin in one stream and end in the next, but no word is cut. */
 export function readContent(contents: mupdf.PDFObject): Uint8Array {
   if (contents.isStream()) return readStream(contents);
-  const streams = contents.isArray() ? Array.from({ length: contents.length }, (_, index) => contents.get(index)) : [];
+  const streams = entriesOf(contents).filter((entry) => entry.isStream());
   const lineEnd = Buffer.from('\n');
-  return Buffer.concat(
-    streams.filter((stream) => stream.isStream()).flatMap((stream) => [readStream(stream), lineEnd]),
-  );
+  return Buffer.concat(streams.flatMap((stream) => [readStream(stream), lineEnd]));
 }
 
 /** A copy, since the library's memory moves when it grows. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CutLineFinder } from './cutLines.ts';
+import { CutLineFinder } from './CutLineFinder.ts';
 import * as mupdf from './mupdf.ts';
 
 const pdf = new mupdf.PDFDocument();

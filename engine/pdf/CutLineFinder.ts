@@ -1,0 +1,355 @@
+import { toPolygon } from '../../app/shared/geometry/path.ts';
+import { getPolygonBounds } from '../../app/shared/geometry/polygon.ts';
+import { applyEdits, type Edit, type Operation, readOperations } from './contentStream.ts';
+import type { Curve } from './curves.ts';
+import { type CutLine, comparable, formerNames, moved, type Pen } from './cutLines.ts';
+import * as mupdf from './mupdf.ts';
+import { entriesOf, isForm, isSpotColor } from './objects.ts';
+import { PathBuilder } from './PathBuilder.ts';
+import { readContent } from './pageContent.ts';
+import { type PdfValue, writeNumbers } from './values.ts';
+
+export interface CutContent {
+  lines: CutLine[];
+  /** Something is drawn on the wanted layers or in the wanted inks, if only a picture. */
+  isThere: boolean;
+  /** Something else is drawn as well. */
+  isArtwork: boolean;
+  /** The content without all that; nothing when there is no such thing. */
+  rest?: Uint8Array;
+}
+
+/** An ink or the lack of a special one. */
+interface Ink {
+  readonly names: readonly string[];
+  readonly isCut: boolean;
+  /** The inks that can be mixed here, a cut line's among them. */
+  readonly mixture?: readonly string[];
+}
+
+interface GraphicsState {
+  readonly matrix: mupdf.Matrix;
+  readonly stroke: Ink;
+  readonly fill: Ink;
+  readonly pen: Pen;
+  /** How text is painted, as `Tr` numbers it. */
+  readonly textMode: number;
+}
+
+interface OpenLayer {
+  readonly names: readonly string[];
+  readonly isCut: boolean;
+}
+
+const PLAIN: Ink = { names: [], isCut: false };
+const START: GraphicsState = {
+  matrix: mupdf.Matrix.identity,
+  stroke: PLAIN,
+  fill: PLAIN,
+  pen: { width: 1, dashes: [], dashStart: 0 },
+  textMode: 0,
+};
+const DEEPEST_FORM = 30;
+
+/**
+ * Text that leaves no ink but keeps its place on the line: an outline that begins in the gap of its dashes. There is a
+ * mode for invisible text, but Ghostscript 10 sets what follows on top of it.
+ */
+const UNSEEN_TEXT = '1 Tr [1 1000000] 2 d';
+
+/** What is left to paint when the line, or the area, of an operation that paints both is taken away. */
+const FILL_ALONE: Record<string, string> = { B: 'f', b: 'f', 'B*': 'f*', 'b*': 'f*' };
+const STROKE_ALONE: Record<string, string> = { B: 'S', b: 's', 'B*': 'S', 'b*': 's' };
+
+/** The mode of text that is left when its lines, its areas, or both are taken away; above 3 it clips as well. */
+function textModeWithout(mode: number, stroke: boolean, fill: boolean): number {
+  const strokes = !stroke && (mode % 4 === 1 || mode % 4 === 2);
+  const fills = !fill && (mode % 4) % 2 === 0;
+  return (mode & 4) + (fills ? (strokes ? 2 : 0) : strokes ? 1 : 3);
+}
+
+/**
+ * Tells the cut lines of one document from its artwork. They are drawn on a layer or in a spot colour with one of the
+ * given names; either will do, since tools that rewrite files drop layers.
+ */
+export class CutLineFinder {
+  readonly #names: ReadonlySet<string>;
+  /** A form is read once, however often it is drawn. */
+  readonly #forms = new Map<string, CutContent>();
+  readonly #restOfForms = new Map<number, Uint8Array | undefined>();
+  #depth = 0;
+
+  constructor(names: Iterable<string>) {
+    this.#names = new Set(Array.from(names, comparable));
+  }
+
+  isCutName(name: string): boolean {
+    return this.#names.has(comparable(name));
+  }
+
+  readPage(page: mupdf.PDFPage): CutContent {
+    const [left, top, right, bottom] = page.getBounds();
+    const toView = mupdf.Matrix.concat(page.getTransform(), mupdf.Matrix.translate(-left, -top));
+    const object = page.getObject();
+    const found = this.#read(readContent(object.get('Contents')), object.getInheritable('Resources'), START, false);
+    const lines = found.lines.map((line) => moved(line, toView));
+    return { ...found, lines: lines.filter(({ curve }) => reachesInto(curve, right - left, bottom - top)) };
+  }
+
+  /** The content without cut lines of a form that pages read before have drawn; nothing when it had none. */
+  restOfForm(number: number): Uint8Array | undefined {
+    return this.#restOfForms.get(number);
+  }
+
+  #read(content: Uint8Array, resources: mupdf.PDFObject, start: GraphicsState, isOnCutLayer: boolean): CutContent {
+    const lines: CutLine[] = [];
+    const edits: Edit[] = [];
+    let isThere = false;
+    let isArtwork = false;
+    let state = start;
+    const saved: GraphicsState[] = [];
+    const layers: OpenLayer[] = [];
+    let cutLayers = isOnCutLayer ? 1 : 0;
+    const path = new PathBuilder();
+
+    const named = (kind: string, value: PdfValue | undefined) =>
+      resources.isDictionary() ? resources.get(kind, nameOf(value)) : resources;
+    const layerNames = () => layers.flatMap(({ names }) => names);
+    const leaveOut = ({ start: from, end: to }: Operation, text = '') => void edits.push({ from, to, text });
+    const paint = (operation: Operation, strokes: boolean, fills: boolean) => {
+      const isCutStroke = strokes && (cutLayers > 0 || state.stroke.isCut);
+      const isCutFill = fills && (cutLayers > 0 || state.fill.isCut);
+      isArtwork ||= strokes !== isCutStroke || fills !== isCutFill;
+      if (isCutStroke || isCutFill) {
+        isThere = true;
+        const pen = isCutStroke ? state.pen : { ...START.pen, width: 0 };
+        const names = [...(isCutStroke ? state.stroke : state.fill).names, ...layerNames()];
+        for (const curve of path.finish(fills)) lines.push(moved({ curve, pen, names }, state.matrix));
+
+        const { operator } = operation;
+        const remaining = isCutStroke === isCutFill ? undefined : (isCutStroke ? FILL_ALONE : STROKE_ALONE)[operator];
+        if (remaining) leaveOut(operation, remaining);
+        else if (path.clips || path.start < 0) leaveOut(operation, 'n');
+        else edits.push({ from: path.start, to: operation.end, text: '' });
+      }
+      path.clear();
+    };
+    const useInk = (operation: Operation, kind: 'stroke' | 'fill') => {
+      state = { ...state, [kind]: this.#ink(named('ColorSpace', operation.operands[0])) };
+    };
+
+    for (const operation of readOperations(content)) {
+      const { operator } = operation;
+      switch (operator) {
+        case 'q':
+          saved.push(state);
+          break;
+        case 'Q':
+          state = saved.pop() ?? state;
+          break;
+        case 'cm':
+          state = { ...state, matrix: mupdf.Matrix.concat(operation.numbers as mupdf.Matrix, state.matrix) };
+          break;
+        case 'w':
+          state = { ...state, pen: { ...state.pen, width: operation.numbers[0] ?? 1 } };
+          break;
+        case 'd': {
+          const [dashes, dashStart] = operation.operands;
+          state = { ...state, pen: { ...state.pen, dashes: onlyNumbers(dashes), dashStart: Number(dashStart) || 0 } };
+          break;
+        }
+        case 'gs': {
+          const settings = named('ExtGState', operation.operands[0]);
+          const width = settings.isDictionary() ? settings.get('LW') : settings;
+          if (width.isNumber()) state = { ...state, pen: { ...state.pen, width: width.asNumber() } };
+          break;
+        }
+        case 'CS':
+          useInk(operation, 'stroke');
+          break;
+        case 'cs':
+          useInk(operation, 'fill');
+          break;
+        case 'SC':
+        case 'SCN':
+          state = { ...state, stroke: this.#mixed(state.stroke, operation) };
+          break;
+        case 'sc':
+        case 'scn':
+          state = { ...state, fill: this.#mixed(state.fill, operation) };
+          break;
+        case 'G':
+        case 'RG':
+        case 'K':
+          state = { ...state, stroke: PLAIN };
+          break;
+        case 'g':
+        case 'rg':
+        case 'k':
+          state = { ...state, fill: PLAIN };
+          break;
+        case 'BMC':
+          layers.push({ names: [], isCut: false });
+          break;
+        case 'BDC': {
+          const [tag, properties] = operation.operands;
+          const layer =
+            tag === '/OC'
+              ? this.#layer(named('Properties', properties))
+              : { names: formerNames(operation.operands), isCut: false };
+          layers.push(layer);
+          if (layer.isCut) {
+            cutLayers++;
+            leaveOut(operation);
+          }
+          break;
+        }
+        case 'EMC':
+          if (layers.pop()?.isCut) {
+            cutLayers--;
+            leaveOut(operation);
+          }
+          break;
+        case 'Do': {
+          const object = named('XObject', operation.operands[0]);
+          if (object.isNull()) break;
+          const isCut = cutLayers > 0 || this.#layer(object.get('OC')).isCut;
+          if (isCut) {
+            isThere = true;
+            leaveOut(operation);
+          }
+          const found = this.#readForm(object, resources, state, isCut);
+          isThere ||= found.isThere;
+          isArtwork ||= found.isArtwork;
+          if (!isCut && found.rest && !found.isArtwork) leaveOut(operation);
+          for (const line of found.lines) {
+            lines.push(moved({ ...line, names: [...line.names, ...layerNames()] }, state.matrix));
+          }
+          break;
+        }
+        case 'BI':
+        case 'sh':
+          if (cutLayers) {
+            isThere = true;
+            leaveOut(operation);
+          } else {
+            isArtwork = true;
+          }
+          break;
+        case 'Tr':
+          state = { ...state, textMode: operation.numbers[0] ?? 0 };
+          break;
+        case 'Tj':
+        case 'TJ':
+        case "'":
+        case '"': {
+          if (cutLayers) isThere = true;
+          const { stroke, fill, pen, textMode } = state;
+          const remaining = textModeWithout(textMode, cutLayers > 0 || stroke.isCut, cutLayers > 0 || fill.isCut);
+          isArtwork ||= remaining % 4 !== 3;
+          if (remaining === textMode) break;
+          const isUnseen = remaining === 3;
+          const dashes = isUnseen ? ` [${writeNumbers(...pen.dashes)}] ${writeNumbers(pen.dashStart)} d` : '';
+          const { start: from, end: to } = operation;
+          edits.push({ from, to: from, text: `${isUnseen ? UNSEEN_TEXT : `${remaining} Tr`} ` });
+          edits.push({ from: to, to, text: `${textMode} Tr${dashes}` });
+          break;
+        }
+        case 'n':
+          path.clear();
+          break;
+        case 's':
+          path.close();
+          paint(operation, true, false);
+          break;
+        case 'S':
+          paint(operation, true, false);
+          break;
+        case 'f':
+        case 'F':
+        case 'f*':
+          paint(operation, false, true);
+          break;
+        case 'B':
+        case 'B*':
+        case 'b':
+        case 'b*':
+          paint(operation, true, true);
+          break;
+        default:
+          if (cutLayers || state.stroke.isCut || state.fill.isCut) path.add(operation);
+      }
+    }
+    return { lines, isThere, isArtwork, ...(edits.length && { rest: applyEdits(content, edits) }) };
+  }
+
+  /** Its lines are measured where the form is drawn, before the matrix that holds there. */
+  #readForm(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: GraphicsState, isCut: boolean): CutContent {
+    if (!isForm(form) || this.#depth >= DEEPEST_FORM) return { lines: [], isThere: false, isArtwork: !isCut };
+    const number = form.isIndirect() ? form.asIndirect() : 0;
+    const { stroke, fill, pen, textMode } = state;
+    const key = JSON.stringify([number, isCut, stroke, fill, pen, textMode]);
+    let found = number ? this.#forms.get(key) : undefined;
+    if (!found) {
+      const own = form.get('Resources');
+      const matrix = form.get('Matrix');
+      const inner = {
+        stroke,
+        fill,
+        pen,
+        textMode,
+        matrix: matrix.isArray() ? (matrix.asJS() as mupdf.Matrix) : START.matrix,
+      };
+      this.#depth++;
+      found = this.#read(readContent(form), own.isDictionary() ? own : outerResources, inner, isCut);
+      this.#depth--;
+      this.#forms.set(key, found);
+      // The same form may be artwork in one place and a cut line in another, which has set the ink for it.
+      const isInCutInk = stroke.isCut || fill.isCut;
+      if (!isCut && (!isInCutInk || !this.#restOfForms.has(number))) this.#restOfForms.set(number, found.rest);
+    }
+    return found;
+  }
+
+  /** A group of a document's layers, or a rule that names several. */
+  #layer(layer: mupdf.PDFObject): OpenLayer {
+    if (!layer.isDictionary()) return { names: [], isCut: false };
+    const name = layer.get('Name');
+    const names = name.isString()
+      ? [comparable(name.asString())]
+      : oneOrMore(layer.get('OCGs')).flatMap((one) => this.#layer(one).names);
+    return { names, isCut: this.#isCut(names) };
+  }
+
+  #ink(space: mupdf.PDFObject): Ink {
+    if (!isSpotColor(space)) return PLAIN;
+    const names = oneOrMore(space.get(1)).map((ink) => (ink.isName() ? comparable(ink.asName()) : ''));
+    const isCut = this.#isCut(names);
+    return { names, isCut, ...(isCut && names.length > 1 && { mixture: names }) };
+  }
+
+  /** Some programs name every ink of the document for each colour, and those that it does without get a 0. */
+  #mixed(ink: Ink, operation: Operation): Ink {
+    if (!ink.mixture) return ink;
+    const amounts = operation.numbers;
+    const names = ink.mixture.filter((_, at) => amounts[at]! > 0);
+    return { ...ink, names, isCut: this.#isCut(names) };
+  }
+
+  #isCut(names: readonly string[]): boolean {
+    return names.some((name) => this.#names.has(name));
+  }
+}
+
+const onlyNumbers = (list: PdfValue | undefined) =>
+  Array.isArray(list) ? list.filter((value) => typeof value === 'number') : [];
+const nameOf = (value: PdfValue | undefined) => (typeof value === 'string' ? value.slice(1) : '');
+
+const oneOrMore = (value: mupdf.PDFObject) => (value.isArray() ? entriesOf(value) : [value]);
+
+/** Cropping a page only hides what lies beside it: the other parts of a sheet may still be there. */
+function reachesInto({ start, pieces, closed }: Curve, width: number, height: number): boolean {
+  if (!closed) return true; // It may be one side of a shape that does.
+  const { minX, minY, maxX, maxY } = getPolygonBounds(toPolygon(Float64Array.from([start, ...pieces].flat()), 1));
+  return minX < width && maxX > 0 && minY < height && maxY > 0;
+}
