@@ -106,7 +106,7 @@ test('every command finds the same fault in a file, and goes on with the next', 
   );
   const results = messagesIn(await output).filter(({ ok }) => ok !== undefined);
   expect(results.map(({ error }) => error)).toEqual(requests.map(({ fault }) => fault));
-}, 60_000);
+});
 
 /** Of a protection that only its maker's readers can open. */
 const PASSWORD = '/Encrypt<</Filter/Other/V 4>>';
@@ -115,8 +115,7 @@ test.each(['a daemon', 'a run that draws', 'a run whose file cannot be read on']
   'the engine ends when the application that started it is killed: %s',
   async (kind) => {
     writeFileSync(join(folder, 'a run that draws.pdf'), nestedForms(12, 10));
-    const stuck = join(folder, 'a run whose file cannot be read on.pdf');
-    if (!existsSync(stuck)) execFileSync('mkfifo', [stuck]);
+    if (kind === 'a run whose file cannot be read on') execFileSync('mkfifo', [join(folder, `${kind}.pdf`)]);
     const jobs = ['missing', kind].map((name) => ({
       job_id: name,
       pdf_path: join(folder, `${name}.pdf`),

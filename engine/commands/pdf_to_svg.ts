@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
 import type { CutLineSource } from '../../app/shared/engineCommands.ts';
 import { type CutLineFault, isPdfFault, type PdfFault } from '../../app/shared/partFaults.ts';
-import { jobsWithoutOutline, takesCutLineFromPdf } from '../hotfolder/queuedJobs.ts';
-import { withNewcomers } from '../hotfolder/withNewcomers.ts';
+import { prepareQueued } from '../hotfolder/prepareQueued.ts';
+import { takesCutLineFromPdf } from '../hotfolder/queuedJobs.ts';
 import { JobThreads } from '../jobThreads.ts';
 import type { CutLineJob } from '../outline/makeCutLine.ts';
 import { mupdfWasm } from '../pdf/mupdfWasm.ts';
@@ -26,15 +26,12 @@ export const run: Command<'pdf_to_svg'> = async (payload, send) => {
     return { cutline_source: answer };
   }
   const fail = (jobId: string, error: CutLineFault | PdfFault) => send({ job_id: jobId, ok: false, error });
-  const begun = new Set<string>();
-  await withNewcomers(async () => {
+  await prepareQueued(payload.hotfolder_dir, takesCutLineFromPdf, async (queued) => {
     const jobs: PartJob[] = [];
-    for (const job of jobsWithoutOutline(payload.hotfolder_dir)) {
-      if (begun.has(job.id) || !takesCutLineFromPdf(job)) continue;
-      begun.add(job.id);
-      const size = statSync(job.pdf, { throwIfNoEntry: false })?.size;
-      if (size === undefined) fail(job.id, 'ERR_PDF_NOT_FOUND');
-      else jobs.push({ jobId: job.id, size, pdfPath: job.pdf, outputPath: job.cutLine, search: payload });
+    for (const { id, pdf, cutLine } of queued) {
+      const size = statSync(pdf, { throwIfNoEntry: false })?.size;
+      if (size === undefined) fail(id, 'ERR_PDF_NOT_FOUND');
+      else jobs.push({ jobId: id, size, pdfPath: pdf, outputPath: cutLine, search: payload });
     }
     jobs.sort((one, other) => one.size - other.size); // Most small files are quick, and so are soon on the list.
     await threads.run(jobs, ({ jobId }, outcome) => {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
-import { jobsWithoutOutline } from '../hotfolder/queuedJobs.ts';
-import { withNewcomers } from '../hotfolder/withNewcomers.ts';
+import { prepareQueued } from '../hotfolder/prepareQueued.ts';
+import type { QueuedJob } from '../hotfolder/queuedJobs.ts';
 import { JobThreads } from '../jobThreads.ts';
 import type { Send } from '../messages.ts';
 import type { OutlineJob } from './makeOutline.ts';
@@ -14,14 +14,9 @@ export async function makeOutlines(
   send: Send,
   settings: Omit<OutlineJob, 'cutLinePath' | 'outputPath'>,
 ): Promise<void> {
-  const begun = new Set<string>();
-  await withNewcomers(async () => {
-    const jobs = jobsWithoutOutline(workFolder)
-      .filter(({ id, cutLine }) => !begun.has(id) && existsSync(cutLine))
-      .map(({ id, cutLine, outline }) => {
-        begun.add(id);
-        return { ...settings, cutLinePath: cutLine, outputPath: outline };
-      });
+  const hasCutLine = ({ cutLine }: QueuedJob) => existsSync(cutLine);
+  await prepareQueued(workFolder, hasCutLine, async (queued) => {
+    const jobs = queued.map(({ cutLine, outline }) => ({ ...settings, cutLinePath: cutLine, outputPath: outline }));
     await threads.run(jobs, ({ cutLinePath }, outcome) => {
       const filename = basename(cutLinePath);
       if ('error' in outcome) send({ filename, ok: false, error: outcome.error });

@@ -73,7 +73,7 @@ function faultBehind(error: unknown, path: string, file: number): unknown {
 }
 
 /** The library's compiled code ran out of its stack or memory. */
-export function isCrash(error: unknown): boolean {
+function isCrash(error: unknown): boolean {
   return error instanceof RangeError || (error instanceof Error && error.name === 'RuntimeError');
 }
 
