@@ -13,7 +13,7 @@ export async function readIdentity(file: string): Promise<IdentityRecord | null>
     const record = JSON.parse(await readWhenFree(file)) as IdentityRecord | null;
     if (record?.qk_id) return record;
   } catch (error) {
-    if (isCode(error, 'ENOENT')) return null;
+    if (isMissing(error)) return null;
   }
   await rename(file, `${file}.unusable-${Date.now()}`);
   return null;
@@ -25,18 +25,18 @@ export async function writeIdentity(file: string, record: IdentityRecord): Promi
   await replaceFile(file, JSON.stringify(record, null, 2), { mode: 0o600 });
 }
 
-/** A virus scanner or a backup may hold the file for a moment. */
+/** A virus scanner may hold the file for a moment, or the system have too many others open. */
 async function readWhenFree(file: string): Promise<string> {
   for (let wait = 20; ; wait *= 2) {
     try {
       return await readFile(file, 'utf8');
     } catch (error) {
-      if (wait > 1000 || !isCode(error, 'EBUSY', 'EPERM', 'EACCES')) throw error;
+      if (wait > 1000 || isMissing(error)) throw error;
       await pause(wait);
     }
   }
 }
 
-function isCode(error: unknown, ...codes: string[]): boolean {
-  return codes.includes((error as NodeJS.ErrnoException | null)?.code ?? '');
+function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === 'ENOENT';
 }

@@ -1,4 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { config } from '../../shared/mediator/Config.ts';
@@ -173,6 +182,15 @@ it('sets an identity aside that it cannot use', async () => {
   const { identity: fresh } = createLink();
   const [one, other] = await Promise.all([fresh.ensureIdentity(), fresh.ensureIdentity()]);
   expect(one.qk_id).toBe(other.qk_id);
+});
+
+it('keeps an identity that cannot be read for a moment', async () => {
+  symlinkSync('.', file);
+  const asked = createLink().identity.ensureIdentity();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  writeFileSync(`${file}.free`, JSON.stringify({ qk_id: 'known' }));
+  renameSync(`${file}.free`, file);
+  expect((await asked).qk_id).toBe('known');
 });
 
 it('starts without an identity when none can be kept, and has one as soon as it can', async () => {
