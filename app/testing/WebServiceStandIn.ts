@@ -182,7 +182,8 @@ export class WebServiceStandIn extends SocketStandIn {
     if (path === '/favicon.ico') return void response.writeHead(404).end();
     if (method !== 'POST') return this.#showPage(url, headers.cookie, response);
 
-    const body = (await json(request)) as Body;
+    const body = (await json(request).catch(() => null)) as Body | null;
+    if (!body) return void response.writeHead(400).end(); // The application may have ended in the middle.
     this.requests.push({ path, body });
     const endpoint = path.split('/').at(-2) as Endpoint;
     const scripted = this.#scripted.findIndex((answer) => answer.endpoint === endpoint);
