@@ -12,7 +12,7 @@ const plugin = await new PluginStandIn().open();
 const application = new TestApplication();
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
 const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
-const { run, click, shows } = pageOf(application);
+const { run, text, click, shows } = pageOf(application);
 
 const layers = [{ name: 'Knife', fixed: true }];
 
@@ -40,10 +40,12 @@ afterAll(async () => {
 it('logs the user in', async () => {
   await soon(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1));
   await shows('#moxtrelStatus', 'Moxtrel Not Connected');
-  await click('#moxtrelStatus');
-  await soon(() => expect(web.heard('auth_init')).toHaveLength(1));
+  // A double click: the second login takes the place of the first, and no failure is shown.
+  await run(`for (const _ of [1, 2]) document.querySelector('#moxtrelStatus').click()`);
+  await soon(() => expect(application.log()).toContain('login_result code=ok'));
   web.completeLogin();
   await shows('#moxtrelStatus', 'shop@print.example');
+  expect(await text('.toast')).toBeUndefined();
 });
 
 it('leads who logs in on the admin pages to the own shop', async () => {

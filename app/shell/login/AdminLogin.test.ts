@@ -26,6 +26,7 @@ async function createLogin() {
   const link = { connected: true, sent: [] as Record<string, unknown>[], confirm: true as boolean | null };
   const socket = {
     connected: true,
+    identity: {} as { token?: string },
     send(message: object) {
       link.sent.push({ ...message });
       if (link.confirm !== null) views.resolveAuthInitAck({ qkId: QK_ID, ok: link.confirm });
@@ -127,13 +128,21 @@ test.each<[string, number, (login: Login) => void]>([
   }
 });
 
+test('a login shows the newest token, which the link may know alone', async () => {
+  const { socket, link, logIn } = await createLogin();
+  socket.identity.token = 'newer';
+  await logIn();
+  expect(link.sent).toMatchObject([{ token: 'newer' }]);
+});
+
 test('a token that comes late is waited for, and a newer attempt takes over the confirmation', async () => {
-  const { identity, link, logIn, views } = await createLogin();
+  const { identity, socket, link, logIn, views } = await createLogin();
+  socket.identity.token = 'declared invalid';
   identity.token = '';
   link.confirm = null;
   const first = logIn();
   await vi.advanceTimersByTimeAsync(3000);
-  identity.token = 'late';
+  identity.token = socket.identity.token = 'late';
   await vi.advanceTimersByTimeAsync(200);
   const second = logIn();
   await vi.advanceTimersByTimeAsync(0);

@@ -140,8 +140,11 @@ export class AdminLogin {
     return token;
   }
 
+  /** The link alone follows every new token. While none is saved, the one that it still has counts no longer. */
   private currentToken(): string {
-    return this.shell.services.get('identity')?.identity?.token ?? '';
+    const { services } = this.shell;
+    const saved = services.get('identity')?.identity?.token;
+    return (saved && services.get('socket')?.identity?.token) || saved || '';
   }
 
   private announce(qk_id: string, token: string, state: string): void {

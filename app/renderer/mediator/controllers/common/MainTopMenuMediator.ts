@@ -18,6 +18,7 @@ export class MainTopMenuMediator extends ScreenMediator {
   currentUser: UserRecord | null = null;
 
   #illustratorConnected = false;
+  #startedLogins = 0;
   #account: AccountMenu | undefined;
 
   override init(): void {
@@ -110,12 +111,15 @@ export class MainTopMenuMediator extends ScreenMediator {
 
   /** The application opens the login page in the browser; `qk:auth:complete` follows when the user is through. */
   async #logIn(): Promise<void> {
+    this.#startedLogins += 1;
+    const login = this.#startedLogins;
     const answer = await window.qk.invoke('qk:auth:loginAdmin').catch((error: unknown) => {
       console.error('[Header] The login could not be started:', error);
       return null;
     });
     if (answer?.ok === false) console.warn(`[Header] The login could not be started: ${answer.error}`);
-    notifyLoginResult(answer);
+    // After a double click the second login takes the place of the first, which is no failure.
+    if (login === this.#startedLogins) notifyLoginResult(answer);
   }
 
   async #logOut(): Promise<void> {
