@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -9,6 +9,7 @@ import type { JobRow } from '../../shared/jobs.ts';
 import { runtime } from '../base/runtime.ts';
 import { killEngineProcesses } from '../engine/engineProcesses.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
+import { startHotFolderProcess } from './hotFolderStage.ts';
 import { jobFiles, queuedJobIds, readTicket } from './jobFolders.ts';
 
 const { userDataDir } = runtime();
@@ -18,15 +19,7 @@ const workPath = workFolderPath('hotfolder');
 let application: ChildProcess;
 
 function startApplication(): void {
-  const script = `
-    const { importTypeScript } = await import('./tools/importTypeScript.js');
-    const { startHotFolder } = await importTypeScript('app/service/hotfolder/hotFolderStage.ts');
-    const { stop } = await startHotFolder(${JSON.stringify(dropFolder)});
-    process.on('SIGTERM', () => {
-      stop();
-      setTimeout(() => process.exit(), 500); // There is more to put away than the engine.
-    });`;
-  application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'ignore' });
+  application = startHotFolderProcess(dropFolder);
 }
 
 async function endApplication(how: 'SIGTERM' | 'SIGKILL'): Promise<void> {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { QueuedPartRow } from '../../shared/jobs.ts';
 import type { NotificationName, Notifications } from '../../shared/mediator/events.ts';
@@ -12,8 +13,9 @@ import { NestingService } from './NestingService.ts';
  * Starts the whole road from the hot folder to the delivered sheet, as the application does, but without its window:
  * for tests and measurements with the real engine.
  */
-export async function startNestingRoad(dropFolder: string) {
-  const { services, stop } = await startHotFolder(dropFolder);
+export async function startNestingRoad(...given: Parameters<typeof startHotFolder>) {
+  const { services, stop } = await startHotFolder(...given);
+  const forStickers = given[1] === 'hotfolder-sticker';
   const context = { serviceMediator, logger: { ...console, log: () => undefined, info: () => undefined } };
   const confirmation = new NestingComplete(context);
   serviceMediator.addService('nesting', new NestingService(context));
@@ -27,8 +29,11 @@ export async function startNestingRoad(dropFolder: string) {
     /** The waiting parts, once so many are ready to be nested. */
     async readyParts(count: number): Promise<QueuedPartRow[]> {
       for (;;) {
-        const rows = await services.startInit.getQueuedThumb();
-        if (rows.length >= count && rows.every(({ ready }) => ready)) return rows;
+        const { startInit } = services;
+        const rows = await (forStickers ? startInit.getStickerQueuedThumb() : startInit.getQueuedThumb());
+        // Stickers are listed as ready from the first.
+        const isReady = ({ ready, paths }: QueuedPartRow) => ready && existsSync(paths.svg_flattened);
+        if (rows.length >= count && rows.every(isReady)) return rows;
         await pause(50);
       }
     },
