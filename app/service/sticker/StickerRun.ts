@@ -6,7 +6,7 @@ import type { StickerReply } from '../../shared/sticker/stickerCommands.ts';
 import type { Service } from '../base/Service.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
-import { EngineEnded } from '../engine/EngineEnded.ts';
+import { EngineEnded, withSecondTry } from '../engine/EngineEnded.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { resolveVerifiedProfile } from '../icc/outputProfiles.ts';
 import type { StickerDelivery } from './StickerDelivery.ts';
@@ -71,35 +71,21 @@ export class StickerRun {
     };
   }
 
-  /**
-   * An engine that breaks down says nothing of the pictures after the one that broke it: they get another process. The
-   * same picture does not break two of them unpunished.
-   */
   async #work(request: Request, jobIds: readonly string[]): Promise<void> {
-    let suspect: string | undefined;
-    for (;;) {
-      const left = jobIds.filter((jobId) => this.#open.has(jobId));
-      const [next] = left;
-      if (!next) return;
-      try {
-        return await this.#runEngine(request, left);
-      } catch (error) {
-        this.service.logger.warn(`[Sticker] The engine did not finish ${left.length} pictures: ${messageOf(error)}`);
-        if (!(error instanceof EngineEnded)) return;
-        if (error.onPurpose) throw error;
-      }
-      const stuck = left.find((jobId) => this.#open.has(jobId));
-      if (stuck && stuck === suspect) {
-        const { model } = this.#options;
-        this.#onReply({ phase: 'rembg', job_id: stuck, ok: false, error: '', error_type: 'model_failed', model });
-      }
-      suspect = stuck;
+    try {
+      await withSecondTry(() => this.#runEngine(request, jobIds));
+    } catch (error) {
+      if (error instanceof EngineEnded && error.onPurpose) throw error;
+      this.service.logger.warn(`[Sticker] The engine did not finish its pictures: ${messageOf(error)}`);
     }
   }
 
+  /** Leaves out those that an earlier try has settled. */
   async #runEngine(request: Request, jobIds: readonly string[]): Promise<void> {
+    const jobs = jobIds.filter((jobId) => this.#open.has(jobId)).map((job_id) => ({ job_id }));
+    if (jobs.length === 0) return;
     await spawnPython({
-      payload: { ...request, jobs: jobIds.map((job_id) => ({ job_id })) },
+      payload: { ...request, jobs },
       timeout: REQUEST_LIMIT_MS,
       label: 'Sticker Pipeline',
       onMessage: (message) => {

@@ -149,24 +149,20 @@ it('asks for as many pictures at once as the model can take, in one run after an
   expect(raised.filter((event) => !event.includes(' '))).toEqual(['start', 'complete', 'complete']);
 });
 
-it('goes on after a picture that breaks the engine, and tells of it', async () => {
-  for (const name of ['1', '2', '3', '4']) drop(name);
+it('hands the rest to another engine when one ends in the middle', async () => {
+  for (const name of ['1', '2', '3']) drop(name);
   engine = (tell, jobId) => {
-    if (jobId === '2') throw new EngineEnded('out of memory', false);
-    return good(tell, jobId);
+    engine = good;
+    good(tell, jobId);
+    throw new EngineEnded('killed', false);
   };
   await prepare();
   expect(sentJobs()).toEqual([
-    ['1', '2', '3', '4'],
-    ['2', '3', '4'],
-    ['3', '4'],
+    ['1', '2', '3'],
+    ['2', '3'],
   ]);
-  expect(['1', '2', '3', '4'].map(markOf)).toEqual([
-    '',
-    "fail Background removal model 'u2netp' execution failed",
-    '',
-    '',
-  ]);
+  expect(raised.at(-1)).toBe('thumbnail of 3');
+  expect(raised).toContain('complete');
 });
 
 it('leaves what is unfinished to the next start when the application closes', async () => {
