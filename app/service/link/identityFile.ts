@@ -11,7 +11,7 @@ import { replaceFile } from '../base/files.ts';
 export async function readIdentity(file: string): Promise<IdentityRecord | null> {
   try {
     const record = JSON.parse(await readWhenFree(file)) as IdentityRecord | null;
-    if (record?.qk_id) return record;
+    if (record?.qk_id && typeof record.qk_id === 'string') return record;
   } catch (error) {
     if (isMissing(error)) return null;
   }

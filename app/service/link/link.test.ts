@@ -171,12 +171,12 @@ it('sets an identity aside that it cannot use', async () => {
   const asides = () => readdirSync(runtime().userDataDir).filter((name) => name.startsWith('qk_identity.json.unus'));
   const { identity } = createLink();
   const made = new Set<string>();
-  for (const [index, content] of ['{"qk_id":"', '{"qk_id":""}', 'null'].entries()) {
+  for (const [index, content] of ['{"qk_id":"', '{"qk_id":""}', '{"qk_id":5}', 'null'].entries()) {
     writeFileSync(file, content);
     made.add((await identity.refreshIdentity()).qk_id);
     expect(asides()).toHaveLength(index + 1);
   }
-  expect(made.size).toBe(3);
+  expect(made.size).toBe(4);
   // Two who ask at once get the same.
   rmSync(file);
   const { identity: fresh } = createLink();
