@@ -16,5 +16,8 @@ test('every fault of a PDF has words in each language, also behind the name of i
   }
   expect(texts.size).toBe(languages.length * PDF_FAULTS.length);
   expect([...texts].filter((text) => /ERR_|thumb\./.test(text))).toEqual([]);
+  expect(translateFailReason("ENOSPC: no space left on device, copyfile 'a.pdf' -> 'b.pdf'")).toBe(
+    ja['folderFault.full'],
+  );
   expect(translateFailReason('menu: A.pdf: ERR_NO_PDF')).toBe(`menu: A.pdf: ${translateFailReason('ERR_NO_PDF')}`);
 });

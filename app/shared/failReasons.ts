@@ -24,9 +24,20 @@ const KEYS = new Map([
   ['PDF 변환 실패', 'thumb.failDefault'],
 ]);
 
+/** What the system says of a folder, as Node.js words it: "ENOSPC: no space left on device, copyfile '…' -> '…'". */
+const FOLDER_FAULT = /^([A-Z]+): [^,]+, \w+ '/;
+const FOLDER_KEYS = new Map([
+  ['ENOSPC', 'folderFault.full'],
+  ['EDQUOT', 'folderFault.full'],
+  ['EACCES', 'folderFault.refused'],
+  ['EPERM', 'folderFault.refused'],
+  ['EROFS', 'folderFault.refused'],
+  ...['ENOTDIR', 'ENODEV', 'EIO', 'ESTALE', 'EHOSTDOWN', 'ENOTCONN'].map((code) => [code, 'folderFault.away'] as const),
+]);
+
 /**
  * Why a part could not be prepared: a code, perhaps with a layer or a size behind a "|", or a text that says it all. A
- * sheet names the part's file before it.
+ * sheet names the part's file before it, and may fail for the folder it goes to.
  */
 export function translateFailReason(reason: string | undefined): string {
   if (!reason) return t('thumb.failDefault');
@@ -34,6 +45,8 @@ export function translateFailReason(reason: string | undefined): string {
   const [code = '', parameter = ''] = fault.split('|');
   const key = KEYS.get(code);
   if (key) return file + t(key, { layers: parameter, size: parameter });
+  const folderKey = FOLDER_KEYS.get(FOLDER_FAULT.exec(reason)?.[1] ?? '');
+  if (folderKey) return t(folderKey);
   const [, layers] = /^레이어 '(.*)'에서 경로 없음$/s.exec(reason) ?? [];
   return layers === undefined ? reason : t('thumb.failNoPathInLayer', { layers });
 }
