@@ -1,11 +1,12 @@
 import { comingScreens } from './controllers/comingScreens.ts';
 import { jigPlacement } from './controllers/jigPlacement/screen.ts';
 import { freeformNesting } from './controllers/keyring/screen.ts';
+import { preprocessing } from './controllers/preprocess/screen.ts';
 import { sheetNesting } from './controllers/sheetNesting/screen.ts';
 import { dieCutStickers, stickerSheets } from './controllers/sticker/screen.ts';
 import type { Screen } from './Screen.ts';
 
-const { customerIntake, impose, preprocess } = comingScreens;
+const { customerIntake, impose } = comingScreens;
 
 /** Every screen, in the order of the side menu. */
 export const screens: readonly Screen[] = [
@@ -15,7 +16,7 @@ export const screens: readonly Screen[] = [
   sheetNesting,
   dieCutStickers,
   stickerSheets,
-  preprocess,
+  preprocessing,
   jigPlacement,
 ];
 

@@ -9,8 +9,4 @@ export const comingScreens = {
     buttons: ['intakeSettingsBtn'],
   },
   impose: { menu: entry('impose', 'booklet', 'menu.impose', 'impose') },
-  preprocess: {
-    menu: entry('preprocess', 'preprocess', 'menu.preprocess', 'ai_prepress'),
-    buttons: ['illuStatus', 'settingsBtn'],
-  },
 } satisfies Record<string, Screen>;

@@ -1,5 +1,8 @@
+import type { SettingsKey, SettingsRecords } from '../../../../shared/settingsRecords.ts';
+import { t } from '../../../i18nRenderer.ts';
 import type { Dialog } from '../../../widgets/Dialog.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
+import { notify, saveRecord } from './settingsWindow.ts';
 
 /** Base of a screen's settings window. It is there at once, with the last values; the saved ones follow. */
 export abstract class SettingsWindowMediator extends ScreenMediator {
@@ -23,6 +26,20 @@ export abstract class SettingsWindowMediator extends ScreenMediator {
 
   close(): void {
     this.dialog.close();
+  }
+
+  /** Saves one record after the other and closes the window; otherwise it stays as it is. Tells the user either way. */
+  protected async saveAll(records: Partial<SettingsRecords>, texts: string): Promise<boolean> {
+    try {
+      for (const [key, record] of Object.entries(records)) await saveRecord(key as SettingsKey, record);
+    } catch (error) {
+      console.error('[Settings] Not saved:', error);
+      notify(t(`${texts}.saveFailed`), 'error');
+      return false;
+    }
+    this.close();
+    notify(t(`${texts}.saved`));
+    return true;
   }
 
   _recreateModal(): void {

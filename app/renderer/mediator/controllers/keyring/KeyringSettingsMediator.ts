@@ -8,20 +8,14 @@ import { showMessage } from '../../../widgets/message.ts';
 import { letFolderBeChosen } from '../common/folderButton.ts';
 import { NameListEditor } from '../common/NameListEditor.ts';
 import { OutputProfileWidget } from '../common/OutputProfileWidget.ts';
+import { cutlineNamesOf, layersOf } from '../common/outputLayers.ts';
 import { NO_PROFILE } from '../common/profileChoice.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
 import { SizeChoice } from '../common/SizeChoice.ts';
-import { loadRecord, notify, saveRecord } from '../common/settingsWindow.ts';
+import { loadRecord, notify } from '../common/settingsWindow.ts';
 import { cutProblem, isSameColour, readCutOptions } from './cutOptions.ts';
 import { showDependentFields } from './dependentFields.ts';
-import {
-  cutlineNamesOf,
-  formOf,
-  hotFolderRecordOf,
-  layersOf,
-  type NestingForm,
-  nestingRecordOf,
-} from './nestingForm.ts';
+import { formOf, hotFolderRecordOf, type NestingForm, nestingRecordOf } from './nestingForm.ts';
 import { FIELD_IDS, SHEET_SIZES, settingsPages } from './settingsPages.ts';
 
 const CUT_RGB_PRESETS: Readonly<Record<string, Rgb>> = {
@@ -85,16 +79,7 @@ export class SettingsMediator extends SettingsWindowMediator {
     );
     const { registerMark, registerMark2 } = options;
     fillFields(FIELD_IDS, { registerMark: String(registerMark), registerMark2: String(registerMark2) });
-    try {
-      await saveRecord('hotfolder', hotFolderRecordOf(form));
-      await saveRecord('nesting_options', options);
-    } catch (error) {
-      console.error('[Nesting settings] The settings were not saved:', error);
-      notify(t('settings.saveFailed'), 'error');
-      return;
-    }
-    this.close();
-    notify(t('settings.saved'));
+    if (!(await this.saveAll({ hotfolder: hotFolderRecordOf(form), nesting_options: options }, 'settings'))) return;
     this.parent.notification('HotfolderSettingsSaved', { key: 'hotfolder' });
     this.tellApplication('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
   }

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
 import type { NestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
+import { cutlineNamesOf, layersOf } from '../common/outputLayers.ts';
 import { cutProblem, cutWarnings, readCutOptions } from './cutOptions.ts';
-import { cutlineNamesOf, formOf, layersOf, type NestingForm, nestingRecordOf } from './nestingForm.ts';
+import { formOf, type NestingForm, nestingRecordOf } from './nestingForm.ts';
 
 const names = { cutline: 'Cut Line', others: ['Front', 'Back', 'White'] };
 

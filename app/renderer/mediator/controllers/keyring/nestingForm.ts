@@ -2,6 +2,7 @@ import { type FormOf, formContent, parsedForm } from '../../../../shared/setting
 import { freeformFields } from '../../../../shared/settings/freeformNesting.ts';
 import type { HotFolderSetting, NestingOptionsRecord, OutputLayer, Rgb } from '../../../../shared/settingsRecords.ts';
 import { marksToSave } from '../common/marksToSave.ts';
+import { namedAfterCutline } from '../common/outputLayers.ts';
 import { readCutOptions } from './cutOptions.ts';
 
 /** The fields of the settings window as they stand there: a number is the text that the user typed. */
@@ -50,33 +51,6 @@ export function formOf(hotFolder: HotFolderSetting | null, options: NestingOptio
     cutMarkG: String(mark.g),
     cutMarkB: String(mark.b),
   };
-}
-
-/** Older records name up to three cut lines one by one. */
-export function cutlineNamesOf(options: NestingOptionsRecord | null): string[] {
-  const { cutlineNames, cutline1, cutline2, cutline3 } = options ?? {};
-  const names: unknown[] = cutlineNames?.length ? cutlineNames : [cutline1, cutline2, cutline3];
-  return names.map((name) => (typeof name === 'string' ? name.trim() : '')).filter(Boolean);
-}
-
-export interface LayerNames {
-  readonly cutline: string;
-  readonly others: readonly string[];
-}
-
-/** The stored output layers, else one for the cut line and three for the print. */
-export function layersOf(options: NestingOptionsRecord | null, defaults: LayerNames): OutputLayer[] {
-  const stored = options?.layers?.length ? options.layers : null;
-  const layers = stored?.map(({ name, fixed }) => ({ name: String(name ?? ''), fixed: Boolean(fixed) })) ?? [
-    { name: '', fixed: true },
-    ...defaults.others.map((name) => ({ name, fixed: false })),
-  ];
-  return namedAfterCutline(layers, cutlineNamesOf(options), defaults.cutline);
-}
-
-function namedAfterCutline(layers: readonly OutputLayer[], names: readonly string[], otherwise: string): OutputLayer[] {
-  const cutLayer = layers.find(({ fixed }) => fixed);
-  return layers.map((layer) => (layer === cutLayer ? { ...layer, name: names[0] ?? otherwise } : layer));
 }
 
 // ---- From the form into the records -----------------------------------------------------------

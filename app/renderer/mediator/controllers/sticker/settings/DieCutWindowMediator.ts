@@ -7,7 +7,7 @@ import { divider, form, row } from '../../../../widgets/form.ts';
 import type { ScreenOptions } from '../../../ScreenMediator.ts';
 import { letFolderBeChosen } from '../../common/folderButton.ts';
 import { sizeField } from '../../common/SizeChoice.ts';
-import { loadRecord, notify, saveRecord } from '../../common/settingsWindow.ts';
+import { loadRecord, notify } from '../../common/settingsWindow.ts';
 import { ModelChoice } from './ModelChoice.ts';
 import { StickerWindowMediator } from './StickerWindowMediator.ts';
 
@@ -52,16 +52,8 @@ export class DieCutWindowMediator extends StickerWindowMediator<typeof dieCutFie
       autoStart: true,
       savedAt,
     };
-    try {
-      await saveRecord('hotfolder-sticker', hotFolder);
-      await saveRecord('sticker_nesting_options', options);
-    } catch (error) {
-      console.error('[Sticker settings] The settings were not saved:', error);
-      notify(t('stickerSettings.saveFailed'), 'error');
-      return;
-    }
-    this.close();
-    notify(t('stickerSettings.saved'));
+    const records = { 'hotfolder-sticker': hotFolder, sticker_nesting_options: options };
+    if (!(await this.saveAll(records, 'stickerSettings'))) return;
     this.parent.notification('HotfolderSettingsSaved', { key: 'hotfolder-sticker' });
     this.tellApplication('HOTFOLDER.GET_STICKER_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST' });
   }

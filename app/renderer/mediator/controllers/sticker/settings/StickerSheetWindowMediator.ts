@@ -6,7 +6,6 @@ import { divider, form, row, stack } from '../../../../widgets/form.ts';
 import { html, type Markup } from '../../../../widgets/markup.ts';
 import type { ScreenOptions } from '../../../ScreenMediator.ts';
 import { sizeField } from '../../common/SizeChoice.ts';
-import { notify, saveRecord } from '../../common/settingsWindow.ts';
 import { StickerWindowMediator } from './StickerWindowMediator.ts';
 
 const SIDES = ['Left', 'Right', 'Top', 'Bottom'] as const;
@@ -34,16 +33,7 @@ export class StickerSheetWindowMediator extends StickerWindowMediator<typeof sti
 
   override async _save(): Promise<void> {
     const options = this.recordToSave();
-    if (!options) return;
-    try {
-      await saveRecord('sticker_sheet_nesting_options', options);
-    } catch (error) {
-      console.error('[Sticker sheet settings] The settings were not saved:', error);
-      notify(t('stickerSheetSettings.saveFailed'), 'error');
-      return;
-    }
-    this.close();
-    notify(t('stickerSheetSettings.saved'));
+    if (options) await this.saveAll({ sticker_sheet_nesting_options: options }, 'stickerSheetSettings');
   }
 
   protected override build(): Dialog {
