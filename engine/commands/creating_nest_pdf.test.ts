@@ -14,6 +14,7 @@ import { readOperations } from '../pdf/contentStream.ts';
 import { type Curve, toRing } from '../pdf/curves.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { readContent } from '../pdf/pageContent.ts';
+import { colorsOf } from '../testing/colorsOf.ts';
 import { makePdf } from '../testing/makePdf.ts';
 import { type NestedCopy, nestParts, queueParts } from '../testing/nestJob.ts';
 import { run } from './creating_nest_pdf.ts';
@@ -110,19 +111,6 @@ test.each([
   expect(Math.max(...distances)).toBeLessThan(0.05);
 });
 
-/** Answers the colour of a page at a place in millimetres from its top-left corner. */
-function colorsOf(page: mupdf.PDFPage): (x: number, y: number) => string {
-  const scale = 5 / perMM;
-  const picture = page.toPixmap([scale, 0, 0, scale, 0, 0], mupdf.ColorSpace.DeviceRGB);
-  const pixels = picture.getPixels();
-  return (x, y) => {
-    const at = Math.floor(y * 5) * picture.getStride() + Math.floor(x * 5) * 3;
-    const [red = 0, green = 0, blue = 0] = pixels.slice(at, at + 3);
-    if (red + green + blue > 740) return 'white';
-    return red + green + blue < 150 ? 'black' : red > 200 ? 'red' : green > 150 ? 'green' : 'blue';
-  };
-}
-
 /** A triangle with a cut line, on a page of 30 mm that is painted white. */
 function queueTriangle(): void {
   const corners = '0 0 m 85 0 l 0 85 l h';
@@ -152,7 +140,7 @@ test('a page used often is stored once, and its background covers no neighbour',
     { part: 'triangle', rotation: 180, x: 10 + at * 34 + 2, y: 10 - 2 },
   ]);
   const folder = await nest([360, 50], pairs.flat());
-  const { page, operators } = open(join(folder, 'nested.pdf'));
+  const { pdf, page, operators } = open(join(folder, 'nested.pdf'));
   const [, , right, bottom] = page.getBounds();
   expect([right / perMM, bottom / perMM]).toEqual([expect.closeTo(360, 3), expect.closeTo(50, 3)]);
 
@@ -160,7 +148,7 @@ test('a page used often is stored once, and its background covers no neighbour',
   expect(forms).toEqual(['Part0', 'RegisterMarks']);
   expect(operators.filter((operator) => operator === 'Do')).toHaveLength(20 + 1);
 
-  const color = colorsOf(page);
+  const color = colorsOf(pdf);
   // On both sides of the gap that runs from corner to corner.
   expect([color(24, 25.5), color(28, 22), color(62, 21.5)]).toEqual(['red', 'red', 'red']);
   expect([color(5, 5), color(355, 45), color(180, 5)]).toEqual(['black', 'black', 'white']);
@@ -214,7 +202,7 @@ test('artwork leaves the marks, the margin and the neighbours free, and every pa
     { part: 'blue', x: 20, y: 8.5 },
   ];
   const folder = await nest([60, 60], copies, { border: 5 });
-  const color = colorsOf(open(join(folder, 'nested.pdf')).page);
+  const color = colorsOf(open(join(folder, 'nested.pdf')).pdf);
   const [markCentre, besideMark, corner] = [color(5, 5), color(7.7, 7.7), color(9, 9)];
   expect([markCentre, besideMark, corner]).toEqual(['black', 'white', 'red']);
   const [margin, bleed] = [color(4.5, 15), color(7.9, 15)];

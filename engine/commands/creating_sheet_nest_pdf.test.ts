@@ -3,14 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { SheetPdf } from '../../app/shared/engineCommands.ts';
+import { perMM } from '../../app/shared/units.ts';
 import * as mupdf from '../pdf/mupdf.ts';
+import { colorsOf } from '../testing/colorsOf.ts';
 import { makePdf } from '../testing/makePdf.ts';
 import { run } from './creating_sheet_nest_pdf.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'sheet-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
-const MM = 72 / 25.4;
 /** Red above, green below on the left, blue below on the right. */
 const THREE_COLORS = '1 0 0 rg 0 50 100 50 re f 0 1 0 rg 0 0 50 50 re f 0 0 1 rg 50 0 50 50 re f';
 
@@ -24,19 +25,6 @@ async function makeSheet(sheet: Partial<SheetPdf>): Promise<mupdf.PDFDocument> {
   return pdf;
 }
 
-/** Answers the colour of a sheet at a place in millimetres from its top-left corner. */
-function colorsOf(pdf: mupdf.PDFDocument): (x: number, y: number) => string {
-  const scale = 4 / MM;
-  const picture = pdf.loadPage(0).toPixmap([scale, 0, 0, scale, 0, 0], mupdf.ColorSpace.DeviceRGB);
-  const pixels = picture.getPixels();
-  return (x, y) => {
-    const at = Math.floor(y * 4) * picture.getStride() + Math.floor(x * 4) * 3;
-    const [red = 0, green = 0, blue = 0] = pixels.slice(at, at + 3);
-    if (red + green + blue < 150) return 'black';
-    return red + green + blue > 750 ? 'white' : red > 200 ? 'red' : green > 200 ? 'green' : 'blue';
-  };
-}
-
 test('each item fills its box, turned where the box is', async () => {
   makePdf(join(folder, 'part.pdf'), { size: [50, 50] }, { size: [100, 100], content: THREE_COLORS });
   const part = { folder, file: 'part.pdf', page: 1 };
@@ -47,7 +35,7 @@ test('each item fills its box, turned where the box is', async () => {
     ],
   });
   const [, , right, bottom] = pdf.loadPage(0).getBounds();
-  expect([right / MM, bottom / MM]).toEqual([expect.closeTo(100, 3), expect.closeTo(80, 3)]);
+  expect([right / perMM, bottom / perMM]).toEqual([expect.closeTo(100, 3), expect.closeTo(80, 3)]);
 
   const color = colorsOf(pdf);
   expect([color(15, 25), color(15, 35), color(25, 35)]).toEqual(['red', 'green', 'blue']);
@@ -77,7 +65,7 @@ test('a page is placed as readers show it: cut, turned, scaled, with its hidden 
     .put('OCProperties', { OCGs: layers, D: { OFF: [hidden] } });
   writeFileSync(join(folder, 'special.pdf'), source.saveToBuffer('').asUint8Array());
 
-  const size = 200 / MM;
+  const size = 200 / perMM;
   const sheet = {
     sheet_w_mm: size,
     sheet_h_mm: size,
@@ -88,9 +76,7 @@ test('a page is placed as readers show it: cut, turned, scaled, with its hidden 
   const color = colorsOf(pdf);
   const seen = [color(50, 30), color(10, 10), color(10, 60), color(35, 35)];
   expect(seen).toEqual(['red', 'green', 'blue', 'black']);
-  const original = colorsOf(
-    mupdf.Document.openDocument(readFileSync(join(folder, 'special.pdf'))) as mupdf.PDFDocument,
-  );
+  const original = colorsOf(mupdf.Document.openDocument(readFileSync(join(folder, 'special.pdf'))));
   expect([original(50, 30), original(10, 10), original(10, 60), original(35, 35)]).toEqual(seen);
 });
 
