@@ -11,6 +11,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -23,6 +24,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import * as esbuild from 'esbuild';
 import { nativeModules, nodeBundle } from './bundles.js';
 import { showOverprint } from './showOverprint.js';
+import { withStackPointer } from './stackPointer.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const dist = join(root, 'dist');
@@ -182,6 +184,13 @@ function copyEngineProgram() {
   cpSync(join(root, 'engine/moxtrel_tool.sh'), program);
   chmodSync(program, 0o755);
   place(join(root, 'node_modules/pdfjs-dist/wasm/jbig2.wasm'), join(engineDir, 'jbig2.wasm'));
+  // Replaced, never written into: it may be a link to the installed library.
+  const library = join(engineDir, 'mupdf-wasm.wasm');
+  writeFileSync(
+    `${library}.new`,
+    withStackPointer(readFileSync(join(root, 'node_modules/mupdf/dist/mupdf-wasm.wasm'))),
+  );
+  renameSync(`${library}.new`, library);
 }
 
 function copyNativeModules() {

@@ -1,10 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { workerData } from 'node:worker_threads';
-import { STACK_POINTER, withStackPointer } from './stackPointer.ts';
 
 interface Instance {
-  exports: { [STACK_POINTER]?: { value: number } };
+  /** The build adds this one (tools/stackPointer.js). */
+  exports: { stackPointer?: { value: number } };
 }
 
 // The compiler knows WebAssembly only together with a browser's window.
@@ -22,7 +22,7 @@ export const mupdfWasm: object | undefined = workerData?.mupdfWasm ?? (await com
 
 async function compileBeside(): Promise<object | undefined> {
   const file = fileURLToPath(new URL('./mupdf-wasm.wasm', import.meta.url));
-  return existsSync(file) ? WebAssembly.compile(withStackPointer(readFileSync(file))) : undefined;
+  return existsSync(file) ? WebAssembly.compile(readFileSync(file)) : undefined;
 }
 
 /** What the library makes of its start options: it adds its functions. */
@@ -51,7 +51,7 @@ const STACK_SIZE = 2 * 1024 * 1024;
  * this one it gets as deep as it allows itself, and refuses what is deeper.
  */
 export function enlargeStack(): void {
-  const pointer = instance?.exports[STACK_POINTER];
+  const pointer = instance?.exports.stackPointer;
   if (pointer && library._wasm_malloc) pointer.value = library._wasm_malloc(STACK_SIZE) + STACK_SIZE;
 }
 

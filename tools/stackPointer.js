@@ -1,4 +1,5 @@
-export const STACK_POINTER = 'stackPointer';
+/** Under this name the engine finds it (engine/pdf/mupdfWasm.ts). */
+const STACK_POINTER = 'stackPointer';
 
 const EXPORTS = 7;
 const GLOBAL = 3;
@@ -6,8 +7,9 @@ const GLOBAL = 3;
 /**
  * Compiled code (WebAssembly) that also exports its first global variable, which by the compilers' convention tells
  * where its stack goes on.
+ * @param {Uint8Array} code
  */
-export function withStackPointer(code: Uint8Array): Uint8Array {
+export function withStackPointer(code) {
   for (let at = 8; at < code.length; ) {
     const section = readNumber(code, at + 1);
     const end = section.end + section.value;
@@ -26,17 +28,21 @@ export function withStackPointer(code: Uint8Array): Uint8Array {
   return code;
 }
 
-/** Seven bits a byte, the lowest first; the eighth says that more follow. */
-function readNumber(code: Uint8Array, start: number): { value: number; end: number } {
+/**
+ * Seven bits a byte, the lowest first; the eighth says that more follow.
+ * @param {Uint8Array} code @param {number} start
+ */
+function readNumber(code, start) {
   let value = 0;
   let end = start;
   for (let shift = 0; ; shift += 7) {
-    const byte = code[end++]!;
+    const byte = code[end++] ?? 0;
     value |= (byte & 127) << shift;
     if (byte < 128) return { value, end };
   }
 }
 
-function writeNumber(value: number): number[] {
+/** @param {number} value @returns {number[]} */
+function writeNumber(value) {
   return value < 128 ? [value] : [(value & 127) | 128, ...writeNumber(value >> 7)];
 }
