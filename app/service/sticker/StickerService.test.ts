@@ -161,8 +161,8 @@ it('hands the rest to another engine when one ends in the middle', async () => {
     ['1', '2', '3'],
     ['2', '3'],
   ]);
-  expect(raised.at(-1)).toBe('thumbnail of 3');
-  expect(raised).toContain('complete');
+  // The thumbnails of 2 and 3 are made side by side.
+  expect(raised).toEqual(expect.arrayContaining(['thumbnail of 2', 'thumbnail of 3', 'complete']));
 });
 
 it('leaves what is unfinished to the next start when the application closes', async () => {
