@@ -17,6 +17,7 @@ const KEYS = new Map([
   ['ERR_CUTLINE_NOT_FOUND', 'thumb.failCutlineNotFound'],
   ['ERR_NO_VALID_PATHS', 'thumb.failNoValidPaths'],
   ['ERR_CUTLINE_MISMATCH', 'thumb.failCutlineMismatch'],
+  ['해상도 부족', 'thumb.lowResolution'],
   // Older databases hold these texts.
   ['칼선불일치', 'thumb.failCutlineMismatch'],
   ['칼선 불일치', 'thumb.failCutlineMismatch'],

@@ -15,6 +15,7 @@ export type * from './events/databases.ts';
 export type * from './events/links.ts';
 export type * from './events/nesting.ts';
 export type * from './events/parts.ts';
+export type * from './events/window.ts';
 
 /** Events that are told: name and payload, `undefined` for none. */
 export interface Notifications extends ApplicationEvents, WindowEvents {}

@@ -5,7 +5,6 @@ import type { GroupedItems, NestItem } from '../../../../shared/nest/groupedItem
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 import { element, elementIfThere } from '../../../widgets/element.ts';
-import { html, type Markup } from '../../../widgets/markup.ts';
 import { paced } from '../../../widgets/paced.ts';
 import { sortEntries } from '../../../widgets/rowOrder.ts';
 import { showToast } from '../../../widgets/toast.ts';
@@ -14,6 +13,7 @@ import { bindPartList } from '../common/bindPartList.ts';
 import { countParts, headerCount } from '../common/headerCount.ts';
 import { groupsOf, type PartList, quantitiesOf } from '../common/PartList.ts';
 import type { PartListView } from '../common/PartListView.ts';
+import { nothingToShow } from '../common/partListMarkup.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
 import { WaitingParts } from '../common/WaitingParts.ts';
 import { DropProgress } from './DropProgress.ts';
@@ -185,10 +185,6 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
     this.#drop.stop();
     this._showDropToast(error || 'PDF→SVG 변환 중 오류가 발생했습니다.', 'error');
   }
-}
-
-function nothingToShow(): Markup {
-  return html`<div class="empty"><i class="ic ic-filein l"></i><span>${t('thumb.emptyHint')}</span></div>`;
 }
 
 async function loadQuantityRule(): Promise<QuantityRule> {

@@ -5,7 +5,7 @@ import { joinPath } from '../../../paths.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { fontsTag } from '../common/fontsTag.ts';
 import type { PartQueueEntry } from '../common/PartList.ts';
-import { reasonLine } from '../common/reasonLine.ts';
+import { deleteButton, reasonLine } from '../common/partListMarkup.ts';
 
 /** One line of the part list. */
 export function partRow(part: QueuedPartRow, entry: PartQueueEntry): Markup {
@@ -26,7 +26,7 @@ export function partRow(part: QueuedPartRow, entry: PartQueueEntry): Markup {
         <label>${t(entry.locked ? 'thumb.remaining' : 'thumb.qtyLabel')}</label>
         <input class="thumb-quantity-input" type="number" tabindex="-1" min="1" value="${entry.quantity}" aria-label="${t('thumb.qtyLabel')}" ${isFixed && 'disabled'}>
       </div>
-      <button type="button" tabindex="-1" class="icon-btn sm danger sign ic-close" title="${t('thumb.delete')}" aria-label="${t('thumb.delete')}">✕</button>
+      ${deleteButton()}
       ${state === 'processing' && html`<span class="busy"><i class="ring"></i>변환중...</span>`}
     </div>`;
 }

@@ -2,7 +2,7 @@ import type { WhiteUnder } from '../../../../shared/engineCommands.ts';
 import { translateFailReason } from '../../../../shared/failReasons.ts';
 import type { SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
-import { joinPath } from '../../../paths.ts';
+import { folderOfToday, joinPath } from '../../../paths.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
 import { registerMarkOf, whiteUnderOf } from './sheetSettings.ts';
 
@@ -30,9 +30,4 @@ export async function produceSheet(sheet: number, result: SheetNestingResult): P
   if (answer.ok) return { pdfPath: answer.output, whiteUnder };
   const error = answer.error ? translateFailReason(answer.error) : t('sheetNest.unknownError');
   throw new SheetNotProduced(t('sheetNest.pdfGenerateFailed', { error }));
-}
-
-function folderOfToday(): string[] {
-  const now = new Date();
-  return [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0'));
 }

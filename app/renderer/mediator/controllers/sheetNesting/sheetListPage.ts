@@ -5,7 +5,7 @@ import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { fontsTag } from '../common/fontsTag.ts';
 import { headerCount } from '../common/headerCount.ts';
-import { reasonLine } from '../common/reasonLine.ts';
+import { deleteButton, reasonLine } from '../common/partListMarkup.ts';
 
 /** The waiting sheet PDFs on the left, what was packed of them on the right. */
 export function sheetListPage(): Markup {
@@ -55,7 +55,7 @@ export function sheetRow(job: SheetJobRow): Markup {
       <div class="thumb-qty">
         <input class="thumb-quantity-input" type="number" tabindex="-1" min="1" value="${quantity || 1}" aria-label="${t('thumb.qtyLabel')}" ${hasFailed && 'disabled'}>
       </div>
-      <button type="button" tabindex="-1" class="icon-btn sm danger sign ic-close" title="${t('thumb.delete')}" aria-label="${t('thumb.delete')}">✕</button>
+      ${deleteButton()}
     </div>`;
 }
 

@@ -1,17 +1,37 @@
-import type { Screen } from '../../Screen.ts';
+import { config } from '../../../../shared/mediator/Config.ts';
+import type { DrawnPage, Screen } from '../../Screen.ts';
+import { StickerSheetNestMediator } from './StickerSheetNestMediator.ts';
+import { StickerThumbMediator } from './StickerThumbMediator.ts';
 import { StickerSettingsMediator } from './settings/StickerSettingsMediator.ts';
+import type { StickerTab } from './stickerParts.ts';
 
 declare module '../../Controllers.ts' {
   interface Controllers {
     stickerSettingsMediator: StickerSettingsMediator;
+    stickerThumbMediator: StickerThumbMediator;
+    stickerSheetNestMediator: StickerSheetNestMediator;
   }
 }
 
 const DEPENDS_ON = ['hotfolder-sticker', 'jobs', 'engine'] as const;
 
+/** Both screens show the parts of one hot folder. */
+const pageOf = (tab: StickerTab): DrawnPage => ({
+  product: 'sticker',
+  chooseSubtab: () => {
+    config.currentStickerSubtab = tab;
+  },
+  draw: ({ stickerThumbMediator }) => stickerThumbMediator.renderNestLayout(),
+});
+
 export const dieCutStickers: Screen = {
   menu: { id: 'sticker-diecut', icon: 'diecut', text: 'menu.dieCut', feature: 'free_sticker', isSticker: true },
-  controllers: { stickerSettingsMediator: StickerSettingsMediator },
+  controllers: {
+    stickerSettingsMediator: StickerSettingsMediator,
+    stickerThumbMediator: StickerThumbMediator,
+    stickerSheetNestMediator: StickerSheetNestMediator,
+  },
+  view: pageOf('diecut'),
   settings: {
     text: 'header.settingsSticker',
     open: ({ stickerSettingsMediator }) => stickerSettingsMediator.open(),
@@ -22,6 +42,7 @@ export const dieCutStickers: Screen = {
     open: ({ stickerSettingsMediator }) => stickerSettingsMediator.openFreecut(),
   },
   dependsOn: DEPENDS_ON,
+  partList: ({ stickerThumbMediator }) => stickerThumbMediator,
   buttons: ['startNesting', 'illuStatus', 'settingsBtn'],
 };
 
@@ -33,6 +54,7 @@ export const stickerSheets: Screen = {
     feature: 'sheet_sticker',
     isSticker: true,
   },
+  view: pageOf('sheet'),
   settings: {
     text: 'header.settingsStickerSheet',
     open: ({ stickerSettingsMediator }) => stickerSettingsMediator.open(),

@@ -1,0 +1,110 @@
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { TestApplication } from './testApplication.ts';
+import { pageOf } from './testPage.ts';
+
+const application = new TestApplication();
+const soon = { timeout: 40_000, interval: 50 };
+const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
+
+/** 64 by 85 mm, with a cut line on the layer "Die Cut". */
+const STICKER = join(import.meta.dirname, '../engine/testing/parts/ghostscript-layer.pdf');
+
+beforeAll(async () => {
+  mkdirSync(inUserData('drop'));
+  application.saveSettings({
+    language: { lang: 'en' },
+    'hotfolder-sticker': { hotFolderPath: inUserData('drop'), enabled: true },
+    sticker_nesting_options: { outputPath: inUserData('cut'), width: 300, height: 200, cutline1: 'Die Cut' },
+    sticker_sheet_nesting_options: { outputPath: inUserData('sheets'), width: 300, height: 200 },
+  });
+  await application.startForTools();
+});
+afterAll(() => application.remove());
+
+const { run, text, click, shows } = pageOf(application);
+const row = (name: string) => `.thumb-item:has([title="${name}"])`;
+const isThere = (selector: string) => run(`document.querySelector('${selector}') !== null`);
+const appears = (selector: string) => vi.waitFor(async () => expect(await isThere(selector)).toBe(true), soon);
+const filesBelow = (folder: string, ending: string) =>
+  (existsSync(folder) ? readdirSync(folder, { recursive: true }) : [])
+    .map(String)
+    .filter((name) => name.endsWith(ending));
+
+it('takes pictures only, and says below the list that they are on their way', async () => {
+  await vi.waitFor(async () => {
+    await click('[data-menu=sticker-diecut]');
+    expect(await text('#pageTitle')).toBe('Die Cut');
+  }, soon);
+  await application.drop([STICKER], '#stickerThumbsList');
+  await shows('.toast', 'Unsupported file format. (Only images such as JPG, PNG are supported)');
+
+  const picture = inUserData('picture.PNG');
+  writeFileSync(picture, 'no picture');
+  await run(`window.said = []; new MutationObserver(() => said.push(stickerProgress.textContent)).observe(
+    stickerProgress, { subtree: true, childList: true, characterData: true })`);
+  await application.drop([picture, STICKER], '#stickerThumbsList');
+  await shows('.toast', '1 files have been added.');
+  expect(await run('said')).toContainEqual('● Preparing files... (1) 0sec');
+});
+
+it('nests the wanted copies, and keeps those that found no place', async () => {
+  copyFileSync(STICKER, inUserData('drop', 'house.pdf'));
+  await shows(`${row('house.pdf')} .size`, '64×85mm');
+  await vi.waitFor(() => expect(filesBelow(inUserData('hotfolderSticker'), '_flattened.svg')).toHaveLength(1), soon);
+  await run(`document.querySelector('${row('house.pdf')}').focus()`);
+  await application.press('2', '0');
+  await click('#startNesting');
+  await appears('#nestingCompleteOverlay.active');
+  const placed = Number(await text('#nestStatPartsFooter'));
+  expect(placed).toBeGreaterThan(5);
+  await click('#nestingCompleteConfirm');
+  await shows(`${row('house.pdf')} label`, 'Remaining');
+  expect(await run(`document.querySelector('${row('house.pdf')} .thumb-quantity-input').value`)).toBe(`${20 - placed}`);
+  expect(filesBelow(inUserData('cut'), '.pdf')).toHaveLength(1);
+
+  // What is left over goes on the next sheet, unless its own button deletes it.
+  await click('#stickerSelectAll');
+  await click('#stickerDeleteSelected');
+  expect(await isThere(`${row('house.pdf')} input:checked:disabled`)).toBe(true);
+});
+
+it('fills a sheet with one sticker, each time in a folder of its own', async () => {
+  await click('[data-menu=sticker-sheet]');
+  await appears(row('house.pdf'));
+  expect(await isThere('.thumb-quantity-input')).toBe(false);
+  for (const number of ['0001', '0002']) {
+    await click(row('house.pdf'));
+    await vi.waitFor(
+      () => expect(filesBelow(inUserData('sheets'), '.pdf').join()).toContain(join(number, 'nested.pdf')),
+      soon,
+    );
+    await appears('.sheet-card .preview img');
+    await vi.waitFor(async () => expect(await isThere('#nestingSpinnerOverlay.active')).toBe(false), soon);
+  }
+  await shows('.sheet-card header', expect.stringMatching(/^house\.pdf 300×200mm Placed \d+ Die-cut not applied$/));
+  expect(await run(`document.querySelectorAll('.sheet-card').length`)).toBe(1);
+
+  await run(`document.querySelector('.sheet-card form').requestSubmit()`);
+  await shows('#stickerSheetMessage p', 'Please enter valid width/height values.');
+  await application.press('Enter');
+  expect(await run('document.activeElement.name')).toBe('width');
+});
+
+it('shows the sticker sheets of web orders in their own tab alone, and places them as they are', async () => {
+  const uuid = await run(`document.querySelector('${row('house.pdf')}').dataset.uuid`);
+  const ticket = inUserData('hotfolderSticker', 'queued', String(uuid), 'ticket.json');
+  const order = { nest_unit: 'sheet', order_code: 'A-17' };
+  writeFileSync(ticket, JSON.stringify({ ...JSON.parse(readFileSync(ticket, 'utf8')), origin: 'web', order }));
+  await click('[data-menu=sticker-diecut]');
+  await appears('#stickerThumbsList > :is(.empty, .thumb-item)');
+  expect(await isThere(row('house.pdf'))).toBe(false);
+  await click('#startNesting');
+  await shows('.toast', expect.stringContaining('Nothing to nest.'));
+
+  await click('[data-menu=sticker-sheet]');
+  await shows(`${row('house.pdf')} .tag`, 'Web order · Sheet');
+  await click(row('house.pdf'));
+  await shows('.sheet-card form', expect.stringMatching(/^Finished PDF \(with cut line\) 63\.5 × 84\.67 mm/));
+});
