@@ -126,7 +126,7 @@ export interface OutlineSettings {
 
 /**
  * One line of a hot-folder watcher. `totals` counts since the watcher's start, a summary since the last one. Its
- * `folder_error` is the system's code for why the hot folder cannot be read, such as ENOENT.
+ * `folder_error` is the system's code for why no file of the hot folder can be taken, such as ENOENT or ENOSPC.
  */
 export type WatcherEvent = { totals: WatcherCounts } & (
   | { event: 'summary'; payload: { summary: WatcherCounts & { inbox_files: number; folder_error?: string } } }

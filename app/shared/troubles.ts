@@ -5,6 +5,8 @@ export type TroubleKind =
   /** The hot folder does not exist, or its drive is away. */
   | 'folderMissing'
   | 'folderRefused'
+  /** There is no room for the files that the hot folder holds. */
+  | 'diskFull'
   /** Nobody knows which folder to watch. */
   | 'settingUnreadable'
   /** The process that takes the files in does not stay alive. */

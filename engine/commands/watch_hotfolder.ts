@@ -41,7 +41,7 @@ async function takeIn({ inbox, jobs }: { inbox: Inbox; jobs: JobFolders }, repor
       report.intake(await jobs.take(name));
       inbox.taken(name);
     } catch (error) {
-      if (inbox.failed(name, now)) report.gaveUp(name, messageOf(error));
+      if (inbox.failed(name, error, now)) report.gaveUp(name, messageOf(error));
     }
   }
 }

@@ -82,11 +82,22 @@ test('a file that cannot be taken stops counting after some tries, and counts an
   put('locked.pdf', '%%EOF');
   const inbox = new Inbox(folder, notes);
   inbox.look(0);
-  const last = [1, 2, 3, 4, 5].map(() => inbox.failed('locked.pdf', 1000));
+  const last = [1, 2, 3, 4, 5].map(() => inbox.failed('locked.pdf', new Error(), 1000));
   expect(last).toEqual([false, false, false, false, true]);
   expect(inbox.waiting).toBe(0);
   expect(inbox.due(40_000)).toEqual(['locked.pdf']);
   put('locked.pdf', 'more %%EOF');
   inbox.look(41_000);
   expect(inbox.waiting).toBe(1);
+});
+
+test('a full disk is told as such, and held against no file', () => {
+  put('part.pdf', '%%EOF');
+  const inbox = new Inbox(folder, notes);
+  inbox.look(0);
+  const full = Object.assign(new Error(), { code: 'ENOSPC' });
+  const tries = [1, 2, 3, 4, 5, 6].map((second) => inbox.failed('part.pdf', full, second * 1000));
+  expect([tries.includes(true), inbox.waiting, inbox.error]).toEqual([false, 1, 'ENOSPC']);
+  inbox.taken('part.pdf');
+  expect(inbox.error).toBe(undefined);
 });

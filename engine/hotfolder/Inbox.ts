@@ -14,6 +14,8 @@ const STILL = { whole: 1000, unknown: 5000, incomplete: 30_000 };
 /** After so many failures a file no longer counts as waiting. It is still tried now and then. */
 const TRIES = 5;
 const LONGEST_PAUSE = 60_000;
+/** Without room on the disk no file can be taken, which is no fault of theirs. */
+const PAUSE_WITHOUT_ROOM = 5000;
 
 interface Sighting {
   size: number;
@@ -29,6 +31,7 @@ export class Inbox {
   readonly #sightings = new Map<string, Sighting>();
   #isClosed = false;
   #error: string | undefined;
+  #hasNoRoom = false;
 
   constructor(
     folder: string,
@@ -38,9 +41,9 @@ export class Inbox {
     this.#folder = folder;
   }
 
-  /** The system's code for why the folder cannot be read; nothing when it can. */
+  /** The system's code for why no file of the folder can be taken; nothing when they can. */
   get error(): string | undefined {
-    return this.#error;
+    return this.#error ?? (this.#hasNoRoom && this.#sightings.size > 0 ? 'ENOSPC' : undefined);
   }
 
   /** From now on only files that have been seen count. */
@@ -86,14 +89,20 @@ export class Inbox {
   }
 
   taken(name: string): void {
+    this.#hasNoRoom = false;
     this.#sightings.delete(name);
     rmSync(join(this.copyNotes, name), { force: true });
   }
 
   /** Answers true when that was the last of the tries that count. */
-  failed(name: string, now: number): boolean {
+  failed(name: string, error: unknown, now: number): boolean {
     const file = this.#sightings.get(name);
     if (!file) return false;
+    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') {
+      this.#hasNoRoom = true;
+      file.tryAt = now + PAUSE_WITHOUT_ROOM;
+      return false;
+    }
     file.failures++;
     file.tryAt = now + Math.min(LONGEST_PAUSE, 1000 * 2 ** file.failures);
     return file.failures === TRIES;

@@ -225,6 +225,7 @@ export class HotFolderWatcher {
   }
 
   #folderTrouble(error: string): Trouble {
+    if (error === 'ENOSPC') return { kind: 'diskFull' };
     const isRefused = error === 'EACCES' || error === 'EPERM';
     return { kind: isRefused ? 'folderRefused' : 'folderMissing', ...(this.#folder && { folder: this.#folder }) };
   }
