@@ -82,6 +82,41 @@ it('shows the buttons of the screen, and sends the user to the folder setting th
   await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(false), soon);
 });
 
+it('saves the settings of a sticker product only when they are whole, and says what is missing', async () => {
+  const set = (id: string, value: string) =>
+    run(`{ const field = document.getElementById('${id}'); field.value = ${JSON.stringify(value)};
+      field.dispatchEvent(new Event('change', { bubbles: true })); }`);
+  const saved = () => run(`qk.invoke('settings:load', 'sticker_nesting_options')`);
+  const hotFolderPath = join(application.userDataDir, 'stickers');
+  await run(`qk.invoke('settings:save', 'sticker_nesting_options', { gap: 7 })`);
+  await click('[data-menu=sticker-diecut]');
+  await click('#settingsBtn');
+  await vi.waitFor(async () => expect(await run(`document.getElementById('stkrGap').value`)).toBe('7'), soon);
+  await click('#stkrSettingsModal [data-tab=cutline]');
+  await set('stkrDieCutName', '');
+  await click('#stkrSave');
+  await shows('.toast', 'Please set the Hot Folder path');
+  expect(await text('#stkrSettingsModal .tab.active')).toBe('General');
+  await set('stkrHotFolder', hotFolderPath);
+  await click('#stkrSave');
+  await shows('.toast', 'Enter a die-cut name.');
+  expect(await run('document.activeElement.id')).toBe('stkrDieCutNameOwn');
+  expect(await saved()).toEqual({ gap: 7 });
+
+  await set('stkrDieCutNameOwn', 'Knife');
+  await click('#stkrRegisterMarkTypeCircle');
+  await click('#stkrSave');
+  await shows('.toast', 'Sticker settings have been saved');
+  expect(await saved()).toMatchObject({
+    gap: 7,
+    dieCutSpotName: 'Knife',
+    registerMarkType: 'circle',
+    layers: [{ name: 'Register Mark' }, { name: 'Knife' }, { name: 'PerfCutContour' }, { name: 'Image' }],
+  });
+  expect(await run(`qk.invoke('settings:load', 'hotfolder-sticker')`)).toMatchObject({ hotFolderPath, enabled: true });
+  expect(await isShown('#stkrSettingsModal')).toBe(false);
+});
+
 it('shows the links in the header, the account menu, and a login that cannot start', async () => {
   await run(`qk.notify('ILLUSTRATOR.STATUS_CHANGED', { connected: true })`);
   await shows('#illuStatus', 'Illustrator Connected');

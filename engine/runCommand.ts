@@ -19,13 +19,17 @@ type Loaders = { [Name in EngineCommandName]: () => Promise<{ run: Command<Name>
 const commands: Omit<Loaders, keyof StickerCommands> & Partial<Loaders> = {
   add_spot_color: () => import('./commands/add_spot_color.ts'),
   convert_pdf_svg_flatten: () => import('./commands/convert_pdf_svg_flatten.ts'),
+  creating_cutting_line: () => import('./commands/creating_cutting_line.ts'),
   creating_nest_pdf: () => import('./commands/creating_nest_pdf.ts'),
   creating_sheet_nest_pdf: () => import('./commands/creating_sheet_nest_pdf.ts'),
   extract_pdf_dims: () => import('./commands/extract_pdf_dims.ts'),
   pdf_thumb: () => import('./commands/pdf_thumb.ts'),
   pdf_to_svg: () => import('./commands/pdf_to_svg.ts'),
+  remove_background_image_bulk: () => import('./commands/remove_background_image_bulk.ts'),
   simplify_path: () => import('./commands/simplify_path.ts'),
+  sticker_full_pipeline: () => import('./commands/sticker_full_pipeline.ts'),
   sticker_production_pdf: () => import('./commands/sticker_production_pdf.ts'),
+  sticker_resize_diecut: () => import('./commands/sticker_resize_diecut.ts'),
   watch_hotfolder: () => import('./commands/watch_hotfolder.ts'),
 };
 

@@ -1,7 +1,7 @@
 // How every bundle for Node.js is made.
 
 /** Modules with compiled parts stay outside the bundles and are shipped beside them. */
-export const nativeModules = ['better-sqlite3', '@napi-rs/keyring'];
+export const nativeModules = ['better-sqlite3', '@napi-rs/keyring', 'onnxruntime-node', 'sharp'];
 
 /** @type {import('esbuild').BuildOptions} */
 export const nodeBundle = {

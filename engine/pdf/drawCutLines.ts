@@ -33,7 +33,7 @@ function writePen({ width, dashes, dashStart }: Pen): string {
   return `${writeNumbers(width || HAIRLINE)} w [${writeNumbers(...dashes)}] ${writeNumbers(dashStart)} d\n`;
 }
 
-function writeCurve({ start, pieces, closed }: Curve): string {
+export function writeCurve({ start, pieces, closed }: Curve): string {
   const drawn = pieces.map((piece) => `${writeNumbers(...piece)} ${piece.length === 2 ? 'l' : 'c'}\n`);
   return `${writeNumbers(...start)} m\n${drawn.join('')}${closed ? 'h ' : ''}`;
 }

@@ -29,6 +29,12 @@ export function offset(paths: readonly Path[], distance: number): Path[] {
   return run([paths], ([all]) => clipper.InflatePaths64(all!, distance, JoinType.Miter, EndType.Polygon, 2, 0));
 }
 
+/** The same with round corners, whose arcs are true to `tolerance`. */
+export function offsetRound(paths: readonly Path[], distance: number, tolerance: number): Path[] {
+  const { JoinType, EndType } = clipper;
+  return run([paths], ([all]) => clipper.InflatePaths64(all!, distance, JoinType.Round, EndType.Polygon, 2, tolerance));
+}
+
 /** Drops the points that stand out by less than `distance` from the line through their neighbours. */
 export function simplify(paths: readonly Path[], distance: number): Path[] {
   return run([paths], ([all]) => clipper.SimplifyPaths64(all!, distance, true));

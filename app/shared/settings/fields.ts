@@ -133,8 +133,8 @@ export function formContent<Table extends Fields>(table: Table, record: object |
 }
 
 /**
- * The same, without what the record doesn't hold: those fields keep what they show. Boxes that are off and choices that
- * are not made look like missing ones; `always` names the fields that follow the record all the same.
+ * The same, without what the record doesn't hold: those fields keep what they show. The fields in `always` follow the
+ * record even then, and show their default.
  */
 export function storedContent<Table extends Fields>(
   table: Table,

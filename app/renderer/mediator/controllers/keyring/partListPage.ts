@@ -10,8 +10,10 @@ const STYLES = new Markup(`
     .stage > .logo { width: 160px; height: 160px; opacity: 0.06; }
     .list:has(> .empty) { display: grid; place-items: center; }
     .dropping > .empty { visibility: hidden; }
-    .split:has(#nestThumbsList) { grid-template-columns: clamp(392px, 44%, 560px) minmax(0, 1fr); }
+    .split:has(#nestThumbsList, #sheetThumbsList) { grid-template-columns: clamp(392px, 44%, 560px) minmax(0, 1fr); }
     .thumb-item { contain: size; content-visibility: auto; overflow-clip-margin: 2px; }
+    .thumb-name .size { flex: none; }
+    .size + .tag { display: block; flex: 0 1 auto; overflow: hidden; line-height: 18px; text-overflow: ellipsis; }
     .filter { flex-wrap: wrap; }
     .filter label { white-space: nowrap; }
     .list-head .ring { display: inline-block; margin-right: 6px; vertical-align: -2px; }

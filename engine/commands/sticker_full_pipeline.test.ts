@@ -1,0 +1,107 @@
+import { execFile } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { promisify } from 'node:util';
+import sharp from 'sharp';
+import { afterAll, expect, test } from 'vitest';
+import { type EngineMessage, type EnginePayload, readReply } from '../../app/shared/engineCommands.ts';
+import { pointInPath } from '../../app/shared/geometry/path.ts';
+import { pointToSegmentDistance } from '../../app/shared/geometry/polygon.ts';
+import { defaultCutLineOption } from '../../app/shared/mediator/defaultOptions.ts';
+import { perMM } from '../../app/shared/units.ts';
+import { readCutLine, readOutline } from '../outline/svg.ts';
+import { toRing } from '../pdf/curves.ts';
+
+const resources = resolve(import.meta.dirname, '../../dist/resources');
+const work = mkdtempSync(join(tmpdir(), 'stickers-'));
+afterAll(() => rmSync(work, { recursive: true }));
+
+async function run(payload: EnginePayload) {
+  const { stdout } = await promisify(execFile)(process.execPath, [
+    join(resources, 'python/engine.js'),
+    'convert',
+    '--json',
+    JSON.stringify(payload),
+  ]);
+  const messages = stdout.split('\n').map(readReply);
+  return messages.filter((message) => message && !message._done) as EngineMessage[];
+}
+
+const fileOf = (id: string, name: string) => join(work, 'queued', id, name);
+
+function addJob(id: string, extension: string, picture: Buffer): void {
+  mkdirSync(join(work, 'queued', id), { recursive: true });
+  writeFileSync(fileOf(id, `original.${extension}`), picture);
+}
+
+const draw = (shapes: string, background = '') =>
+  sharp(Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="500" height="300">${background}${shapes}</svg>`));
+
+test('pictures become stickers: one closed line around all pieces, as far from them as asked', async () => {
+  const discs = [
+    { x: 100, y: 150, radius: 50 },
+    { x: 400, y: 150, radius: 50 },
+  ];
+  const shapes = discs.map(({ x, y, radius }) => `<circle cx="${x}" cy="${y}" r="${radius}" fill="#804020"/>`).join('');
+  addJob('pieces', 'png', await draw(shapes).png().toBuffer());
+  const photo = await draw(shapes, '<rect width="500" height="300" fill="#d8e8f8"/>').jpeg().toBuffer();
+  addJob('photo', 'jpg', photo);
+  addJob('half', 'jpg', photo.subarray(0, photo.length / 2));
+
+  const cutline_option = { ...defaultCutLineOption(), spot_color_name: 'Die', target_size_mm: 40, dpi: 300 };
+  const messages = await run({
+    type: 'sticker_full_pipeline',
+    hotfolder: work,
+    jobs: ['half', 'pieces', 'photo'].map((job_id) => ({ job_id })),
+    model: 'u2netp',
+    cutline_option,
+    kiss_cut_option: {
+      enabled: true,
+      offset_mm: 2,
+      width_pt: 0.3,
+      spot_color_name: null,
+      spot_color_cmyk: [0, 100, 0, 0],
+      layer_name: 'PerfCutContour',
+    },
+    sRGBPath: join(resources, 'assets/profiles/sRGB2014.icc'),
+    skip_rembg_alpha_percent: 10,
+    color_gate_thresh: 20,
+    color_gate_high: 128,
+  });
+  const done = (job_id: string) => [
+    { job_id, phase: 'rembg', ok: true },
+    { job_id, phase: 'cutline', ok: true, pdf_size_mm: [expect.closeTo(46, 0), expect.closeTo(16, 0)] },
+  ];
+  expect(messages).toEqual([
+    { job_id: 'half', phase: 'rembg', ok: false, error: expect.any(String), error_type: 'image_error' },
+    ...done('pieces').map((message) => expect.objectContaining(message)),
+    ...done('photo').map((message) => expect.objectContaining(message)),
+  ]);
+  expect(messages[2]).toMatchObject({ dpi_warning: '해상도 255dpi (권장 300dpi)' });
+
+  const drawing = readCutLine(readFileSync(fileOf('pieces', 'derived/svg/pieces.svg'), 'utf8'));
+  expect(drawing.curves).toHaveLength(1);
+  expect(drawing.curves[0]!.pieces.length).toBeLessThan(40);
+  const ring = toRing(drawing.curves[0]!, 20).map((value) => value / perMM);
+  const corners = Array.from({ length: ring.length / 2 }, (_, at) => ({ x: ring[2 * at]!, y: ring[2 * at + 1]! }));
+  for (const { x, y, radius } of discs) {
+    // The picture is 400 pixels wide, and 3 mm lie around it.
+    const middle = { x: (x - 50) / 10 + 3, y: (y - 100) / 10 + 3 };
+    expect(pointInPath(middle.x, middle.y, ring)).toBe(1);
+    const distances = corners.map((corner, at) => pointToSegmentDistance(middle, corner, corners.at(at - 1)!));
+    expect(Math.abs(Math.min(...distances) - radius / 10 - 3)).toBeLessThan(0.15);
+  }
+  expect(readOutline(readFileSync(fileOf('pieces', 'derived/svg/pieces_flattened.svg'), 'utf8')).cutLineNames).toEqual([
+    'Die',
+    'CutContour',
+    'PerfCutContour',
+  ]);
+
+  const { data, info } = await sharp(fileOf('photo', 'derived/rembg/original_rembg.png'))
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  const opacityAt = (x: number, y: number) => data[(y * info.width + x) * 4 + 3]!;
+  expect(opacityAt(100, 150)).toBeGreaterThan(250);
+  expect(opacityAt(250, 150)).toBeLessThan(5);
+});

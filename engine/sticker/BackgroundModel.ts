@@ -1,0 +1,46 @@
+import { fileURLToPath } from 'node:url';
+import { InferenceSession, Tensor } from 'onnxruntime-node';
+import sharp from 'sharp';
+import type { Picture } from './readPicture.ts';
+
+/** The model sees every picture as a square of so many pixels. */
+export const SIDE = 1024;
+
+/** Tells a picture's subject from its background. */
+export class BackgroundModel {
+  readonly #session: InferenceSession;
+
+  private constructor(session: InferenceSession) {
+    this.#session = session;
+  }
+
+  static async load(): Promise<BackgroundModel> {
+    const file = fileURLToPath(new URL('./background.onnx', import.meta.url));
+    return new BackgroundModel(
+      await InferenceSession.create(file, {
+        // The arena keeps what it once took: another 700 MB for large photos.
+        enableCpuMemArena: false,
+        // Threads that wait for work must not keep the processors from the rest of the application.
+        extra: { session: { intra_op: { allow_spinning: '0' } } },
+      }),
+    );
+  }
+
+  /** How far each pixel of the square belongs to the subject, from 0 to 255. */
+  async findSubject({ pixels, width, height }: Picture): Promise<Uint8Array> {
+    const square = await sharp(pixels, { raw: { width, height, channels: 4 } })
+      .flatten({ background: '#fff' })
+      .resize(SIDE, SIDE, { fit: 'fill' })
+      .raw()
+      .toBuffer();
+    const planes = new Float32Array(3 * SIDE * SIDE);
+    for (let at = 0; at < square.length; at++) {
+      planes[(at % 3) * SIDE * SIDE + Math.floor(at / 3)] = (square[at]! - 128) / 256;
+    }
+    const input = new Tensor('float32', planes, [1, 3, SIDE, SIDE]);
+    const { output } = await this.#session.run({ input }, ['output']);
+    return Uint8Array.from(output!.data as Float32Array, (share) =>
+      Math.max(0, Math.min(255, Math.round(share * 255))),
+    );
+  }
+}

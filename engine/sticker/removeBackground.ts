@@ -1,0 +1,61 @@
+import sharp from 'sharp';
+import type { PicturesToCutOut } from '../../app/shared/sticker/stickerCommands.ts';
+import { type BackgroundModel, SIDE } from './BackgroundModel.ts';
+import type { Picture } from './readPicture.ts';
+
+export type BackgroundRules = Pick<
+  PicturesToCutOut,
+  'skip_rembg_alpha_percent' | 'color_gate_thresh' | 'color_gate_high'
+>;
+
+/** Makes the background transparent; a picture that has none stays as it is. */
+export async function removeBackground(
+  picture: Picture,
+  loadModel: () => Promise<BackgroundModel>,
+  rules: BackgroundRules,
+): Promise<void> {
+  const skipFrom = rules.skip_rembg_alpha_percent;
+  if (skipFrom > 0 && transparentPercent(picture) >= skipFrom) return;
+  const { pixels, width, height } = picture;
+  const subject = await (await loadModel()).findSubject(picture);
+  dropHaze(subject, rules.color_gate_thresh, rules.color_gate_high);
+  const opacity = await sharp(subject, { raw: { width: SIDE, height: SIDE, channels: 1 } })
+    .resize(width, height, { fit: 'fill', kernel: 'cubic' })
+    .toColourspace('b-w')
+    .raw()
+    .toBuffer();
+  for (let at = 0; at < opacity.length; at++) {
+    const alpha = at * 4 + 3;
+    pixels[alpha] = Math.round((pixels[alpha]! * opacity[at]!) / 255);
+  }
+}
+
+function transparentPercent({ pixels }: Picture): number {
+  let transparent = 0;
+  for (let at = 3; at < pixels.length; at += 4) if (pixels[at]! < 128) transparent++;
+  return (transparent * 400) / pixels.length;
+}
+
+/**
+ * What the model holds for possible only counts where it leads to something certain, as hair leads to a head: shadows
+ * and dirt by themselves go. The values are those of the square, from 0 to 255.
+ */
+function dropHaze(subject: Uint8Array, possible: number, certain: number): void {
+  const belongs = new Uint8Array(subject.length);
+  const waiting: number[] = [];
+  const take = (at: number) => {
+    if (belongs[at] || subject[at]! < possible) return;
+    belongs[at] = 1;
+    waiting.push(at);
+  };
+  subject.forEach((value, at) => {
+    if (value >= certain) take(at);
+  });
+  for (let at = waiting.pop(); at !== undefined; at = waiting.pop()) {
+    if (at % SIDE > 0) take(at - 1);
+    if (at % SIDE < SIDE - 1) take(at + 1);
+    if (at >= SIDE) take(at - SIDE);
+    if (at < SIDE * (SIDE - 1)) take(at + SIDE);
+  }
+  for (let at = 0; at < subject.length; at++) if (!belongs[at]) subject[at] = 0;
+}
