@@ -78,7 +78,7 @@ test('pictures become stickers: one closed line around all pieces, as far from t
     ...done('pieces').map((message) => expect.objectContaining(message)),
     ...done('photo').map((message) => expect.objectContaining(message)),
   ]);
-  expect(messages[2]).toMatchObject({ dpi_warning: '해상도 255dpi (권장 300dpi)' });
+  expect(messages[2]).toMatchObject({ dpi_warning: '해상도 254dpi (권장 300dpi)' });
 
   const drawing = readCutLine(readFileSync(fileOf('pieces', 'derived/svg/pieces.svg'), 'utf8'));
   expect(drawing.curves).toHaveLength(1);

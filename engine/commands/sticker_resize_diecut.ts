@@ -1,5 +1,7 @@
 import type { Command } from '../runCommand.ts';
+import { resizeDieCut } from '../sticker/resizeDieCut.ts';
 
-export const run: Command<'sticker_resize_diecut'> = async () => {
-  throw new Error('The die-cut line cannot be changed yet');
+export const run: Command<'sticker_resize_diecut'> = async (payload) => {
+  resizeDieCut(payload);
+  return {};
 };

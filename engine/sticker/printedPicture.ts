@@ -1,9 +1,10 @@
-import sharp, { type Sharp } from 'sharp';
+import sharp, { type Region, type Sharp } from 'sharp';
 import { type Path, signedArea } from '../../app/shared/geometry/path.ts';
 import { perMM } from '../../app/shared/units.ts';
 import { simplifyRing } from '../outline/simplifyRing.ts';
 import { traceOutlines, VISIBLE } from '../outline/traceOutlines.ts';
 import { FINE } from './cutAround.ts';
+import { type Picture, readPicture } from './readPicture.ts';
 
 /** A picture as large as it is printed. Lengths are in points, measured from its upper left corner. */
 export interface PrintedPicture {
@@ -36,11 +37,12 @@ const SMALLEST_AREA = 0.2 * perMM ** 2;
 
 /** Leaves out the empty space around the picture. Answers nothing when there is no picture at all. */
 export async function printPicture(path: string, rules: PrintRules): Promise<PrintedPicture | undefined> {
-  const { width: fullWidth = 0, height: fullHeight = 0 } = await sharp(path).metadata();
+  const picture = await readPicture(path);
+  const visible = visiblePixels(picture, rules.alpha_threshold);
+  const { width: fullWidth, height: fullHeight } = picture;
+  const whole = { left: 0, top: 0, width: fullWidth, height: fullHeight };
   const overview = Math.min(1, OVERVIEW / Math.max(fullWidth, fullHeight));
-  const size = { width: Math.ceil(fullWidth * overview), height: Math.ceil(fullHeight * overview) };
-  const rough = await traceAlpha(sharp(path), size, rules.alpha_threshold);
-  const area = boxAround(withoutDirt(rough, rules.target_size_mm));
+  const area = boxAround(withoutDirt(await trace(visible, whole, overview), rules.target_size_mm));
   if (!area) return undefined;
 
   // A pixel more on each side, since the overview is coarse.
@@ -52,48 +54,58 @@ export async function printPicture(path: string, rules: PrintRules): Promise<Pri
     width: Math.min(fullWidth, Math.ceil((area.right + 1) / overview)) - left,
     height: Math.min(fullHeight, Math.ceil((area.bottom + 1) / overview)) - top,
   };
-  const cropped = () => sharp(path).extract(crop);
-  const longer = Math.max(crop.width, crop.height);
   const finest = Math.min(
-    ((rules.target_size_mm / 25.4) * EDGE_DPI) / longer,
+    ((rules.target_size_mm / 25.4) * EDGE_DPI) / Math.max(crop.width, crop.height),
     Math.sqrt(MOST_EDGE_PIXELS / (crop.width * crop.height)),
   );
-  const fine = { width: Math.ceil(crop.width * finest), height: Math.ceil(crop.height * finest) };
-  const rings = withoutDirt(await traceAlpha(cropped(), fine, rules.alpha_threshold), rules.target_size_mm);
+  const rings = withoutDirt(await trace(visible, crop, finest), rules.target_size_mm);
   const box = boxAround(rings);
   if (!box) return undefined;
 
-  const visible = Math.max(box.right - box.left, box.bottom - box.top);
-  const unit = (rules.target_size_mm * perMM) / visible;
-  const [width, height] = [fine.width * unit, fine.height * unit];
-  const dpi = Math.round(longer / (Math.max(width, height) / 72));
+  const unit = (rules.target_size_mm * perMM) / Math.max(box.right - box.left, box.bottom - box.top);
+  const dpi = Math.round(72 / (unit * finest));
   const share = Math.min(1, rules.dpi / dpi);
-  const { data, info } = await cropped()
+  const { data, info } = await sharp(picture.pixels, { raw: { width: fullWidth, height: fullHeight, channels: 4 } })
+    .extract(crop)
     .resize(Math.round(crop.width * share), Math.round(crop.height * share), { fit: 'fill' })
-    .ensureAlpha()
     .raw()
     .toBuffer({ resolveWithObject: true });
-  const tolerance = rules.simplify_tolerance_mm * perMM;
-  const edges = rings.map((ring) =>
-    simplifyRing(
-      ring.map((pixels) => pixels * unit),
-      tolerance,
-    ).map((value) => Math.round(value * FINE)),
-  );
+  const edges = rings.map((ring) => {
+    const inPoints = ring.map((pixels) => pixels * unit);
+    return simplifyRing(inPoints, rules.simplify_tolerance_mm * perMM).map((value) => Math.round(value * FINE));
+  });
+  const [width, height] = [crop.width * finest * unit, crop.height * finest * unit];
   return { pixels: data, columns: info.width, rows: info.height, width, height, dpi, edges };
 }
 
-async function traceAlpha(picture: Sharp, { width, height }: { width: number; height: number }, least: number) {
-  const opacity = await picture
-    .ensureAlpha()
-    .extractChannel(3)
+/** One byte a pixel, all or nothing: then the edge lies between two pixels, however the picture is scaled. */
+function visiblePixels({ pixels, width, height }: Picture, least: number): Sharp {
+  const visible = Buffer.alloc(width * height);
+  for (let at = 0; at < visible.length; at++) if (pixels[at * 4 + 3]! >= Math.max(1, least)) visible[at] = 255;
+  return sharp(visible, { raw: { width, height, channels: 1 } });
+}
+
+/** The outlines in pixels of the scaled crop. */
+async function trace(visible: Sharp, crop: Region, scale: number): Promise<Float64Array[]> {
+  const width = Math.ceil(crop.width * scale);
+  const height = Math.ceil(crop.height * scale);
+  const shares = await visible
+    .clone()
+    .extract(crop)
     .resize(width, height, { fit: 'fill', kernel: 'cubic' })
-    .extend({ top: 1, bottom: 1, left: 1, right: 1, background: '#0000' })
     .toColourspace('b-w')
     .raw()
     .toBuffer();
-  const levels = Uint8Array.from(opacity, (value) => Math.min(255, Math.round((value * VISIBLE) / Math.max(1, least))));
-  return traceOutlines(levels, width, height);
+  // A hair is thinner than a pixel where the picture is made smaller.
+  const edge = scale < 1 ? 255 / 8 : 255 / 2;
+  const levels = new Uint8Array((width + 2) * (height + 2));
+  for (let at = 0; at < shares.length; at++) {
+    const framed = (Math.floor(at / width) + 1) * (width + 2) + (at % width) + 1;
+    levels[framed] = Math.min(255, (shares[at]! * VISIBLE) / edge);
+  }
+  return traceOutlines(levels, width, height).map((ring) =>
+    ring.map((value, at) => (at % 2 ? (value * crop.height * scale) / height : (value * crop.width * scale) / width)),
+  );
 }
 
 /** Holes of that size go too. */

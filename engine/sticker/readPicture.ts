@@ -12,6 +12,9 @@ export interface Picture {
 /** Enough for a sticker of half a metre; larger ones are only drawn coarser. */
 const MOST_PIXELS = 50_000_000;
 
+/** Where a bitmap file says how long it is. */
+const LENGTH_OF_BITMAP = 2;
+
 // What was read last is not read again soon, and each picture has its own process to itself.
 sharp.cache(false);
 
@@ -33,6 +36,7 @@ export async function readPicture(path: string): Promise<Picture> {
 
 /** The one kind of picture that the image library does not know. */
 async function readBitmap(file: Buffer): Promise<Sharp> {
+  if (file.length < file.readUInt32LE(LENGTH_OF_BITMAP)) throw new Error('The bitmap ends too early');
   const mupdf = await import('../pdf/mupdf.ts');
   const image = new mupdf.Image(file);
   const decoded = image.toPixmap();

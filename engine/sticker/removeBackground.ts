@@ -18,7 +18,7 @@ export async function removeBackground(
   if (skipFrom > 0 && transparentPercent(picture) >= skipFrom) return;
   const { pixels, width, height } = picture;
   const subject = await (await loadModel()).findSubject(picture);
-  dropHaze(subject, rules.color_gate_thresh, rules.color_gate_high);
+  decide(subject, rules.color_gate_thresh, rules.color_gate_high);
   const opacity = await sharp(subject, { raw: { width: SIDE, height: SIDE, channels: 1 } })
     .resize(width, height, { fit: 'fill', kernel: 'cubic' })
     .toColourspace('b-w')
@@ -38,9 +38,10 @@ function transparentPercent({ pixels }: Picture): number {
 
 /**
  * What the model holds for possible only counts where it leads to something certain, as hair leads to a head: shadows
- * and dirt by themselves go. The values are those of the square, from 0 to 255.
+ * and dirt by themselves go. The values are those of the square, from 0 to 255; ink is there or not, so that only the
+ * edge stays soft and not a whole area of which the model was in two minds.
  */
-function dropHaze(subject: Uint8Array, possible: number, certain: number): void {
+function decide(subject: Uint8Array, possible: number, certain: number): void {
   const belongs = new Uint8Array(subject.length);
   const waiting: number[] = [];
   const take = (at: number) => {
@@ -57,5 +58,8 @@ function dropHaze(subject: Uint8Array, possible: number, certain: number): void 
     if (at >= SIDE) take(at - SIDE);
     if (at < SIDE * (SIDE - 1)) take(at + SIDE);
   }
-  for (let at = 0; at < subject.length; at++) if (!belongs[at]) subject[at] = 0;
+  const range = Math.max(1, certain - possible);
+  for (let at = 0; at < subject.length; at++) {
+    subject[at] = belongs[at] ? Math.min(255, ((subject[at]! - possible) * 255) / range) : 0;
+  }
 }

@@ -1,6 +1,6 @@
 import { deflateSync } from 'node:zlib';
 import sharp from 'sharp';
-import { type Path, signedArea } from '../../app/shared/geometry/path.ts';
+import { type Path, pointInPath, signedArea } from '../../app/shared/geometry/path.ts';
 import { rememberCutNames } from '../nesting/cutLineNames.ts';
 import type { Cmyk } from '../pdf/color.ts';
 import { type Curve, toCurve, transformed } from '../pdf/curves.ts';
@@ -119,11 +119,17 @@ async function drawPicture(writer: PdfWriter, placed: StickerPicture, pageHeight
   };
 }
 
-/** Fine drawings, which would lose more than their edge, stay whole. */
+/** Piece by piece. Letters and thin lines, which would lose more than their edge, stay whole. */
 function clippingEdge(edges: readonly Path[], maskOffset: number): Path[] {
   const area = (paths: readonly Path[]) => paths.reduce((sum, path) => sum + signedArea(path), 0);
-  const clipped = grow(edges, maskOffset);
-  return area(clipped) < area(edges) / 2 ? [...edges] : clipped;
+  const holes = edges.filter((path) => signedArea(path) < 0);
+  return edges
+    .filter((path) => signedArea(path) > 0)
+    .flatMap((outline) => {
+      const piece = [outline, ...holes.filter((hole) => pointInPath(hole[0]!, hole[1]!, outline) === 1)];
+      const clipped = grow(piece, maskOffset);
+      return area(clipped) < area(piece) / 2 ? piece : clipped;
+    });
 }
 
 /** Where nothing shows, white: black would leave its mark beside the edge when the picture is compressed. */
