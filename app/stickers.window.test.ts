@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';
@@ -16,7 +17,13 @@ beforeAll(async () => {
   application.saveSettings({
     language: { lang: 'en' },
     'hotfolder-sticker': { hotFolderPath: inUserData('drop'), enabled: true },
-    sticker_nesting_options: { outputPath: inUserData('cut'), width: 300, height: 200, cutline1: 'Die Cut' },
+    sticker_nesting_options: {
+      outputPath: inUserData('cut'),
+      width: 300,
+      height: 200,
+      targetSizeMm: 40,
+      cutline1: 'Die Cut',
+    },
     sticker_sheet_nesting_options: { outputPath: inUserData('sheets'), width: 300, height: 200 },
   });
   await application.startForTools();
@@ -32,7 +39,7 @@ const filesBelow = (folder: string, ending: string) =>
     .map(String)
     .filter((name) => name.endsWith(ending));
 
-it('takes pictures only, and says below the list that they are on their way', async () => {
+it('makes stickers of dropped pictures, and says below the list how far they are', async () => {
   await vi.waitFor(async () => {
     await click('[data-menu=sticker-diecut]');
     expect(await text('#pageTitle')).toBe('Die Cut');
@@ -40,19 +47,25 @@ it('takes pictures only, and says below the list that they are on their way', as
   await application.drop([STICKER], '#stickerThumbsList');
   await shows('.toast', 'Unsupported file format. (Only images such as JPG, PNG are supported)');
 
-  const picture = inUserData('picture.PNG');
-  writeFileSync(picture, 'no picture');
+  const disc = `<svg xmlns="http://www.w3.org/2000/svg" width="600" height="600"><circle cx="300" cy="300" r="290" fill="#c43"/></svg>`;
+  await sharp(Buffer.from(disc)).png().toFile(inUserData('disc.PNG'));
   await run(`window.said = []; new MutationObserver(() => said.push(stickerProgress.textContent)).observe(
     stickerProgress, { subtree: true, childList: true, characterData: true })`);
-  await application.drop([picture, STICKER], '#stickerThumbsList');
+  await application.drop([inUserData('disc.PNG'), STICKER], '#stickerThumbsList');
   await shows('.toast', '1 files have been added.');
-  expect(await run('said')).toContainEqual('● Preparing files... (1) 0sec');
+  await shows(`${row('disc.PNG')} .size`, '46×46mm');
+  await vi.waitFor(async () => expect(await run('stickerProgress.checkVisibility()')).toBe(false), soon);
+  const said = (await run('said')) as string[];
+  expect(said).toContain('● Preparing files... (1) 0sec');
+  expect(said.join()).toContain('Removing background...');
 });
 
 it('nests the wanted copies, and keeps those that found no place', async () => {
   copyFileSync(STICKER, inUserData('drop', 'house.pdf'));
   await shows(`${row('house.pdf')} .size`, '64×85mm');
-  await vi.waitFor(() => expect(filesBelow(inUserData('hotfolderSticker'), '_flattened.svg')).toHaveLength(1), soon);
+  await vi.waitFor(() => expect(filesBelow(inUserData('hotfolderSticker'), '_flattened.svg')).toHaveLength(2), soon);
+  await run(`document.querySelector('${row('disc.PNG')}').focus()`);
+  await application.press('0'); // Not on this sheet.
   await run(`document.querySelector('${row('house.pdf')}').focus()`);
   await application.press('2', '0');
   await click('#startNesting');
@@ -62,7 +75,7 @@ it('nests the wanted copies, and keeps those that found no place', async () => {
   await click('#nestingCompleteConfirm');
   await shows(`${row('house.pdf')} label`, 'Remaining');
   expect(await run(`document.querySelector('${row('house.pdf')} .thumb-quantity-input').value`)).toBe(`${20 - placed}`);
-  expect(filesBelow(inUserData('cut'), '.pdf')).toHaveLength(1);
+  expect(filesBelow(inUserData('cut'), '.pdf').join()).toMatch(/s_\d{6}_001\.pdf/);
 
   // What is left over goes on the next sheet, unless its own button deletes it.
   await click('#stickerSelectAll');
@@ -90,6 +103,29 @@ it('fills a sheet with one sticker, each time in a folder of its own', async () 
   await shows('#stickerSheetMessage p', 'Please enter valid width/height values.');
   await application.press('Enter');
   expect(await run('document.activeElement.name')).toBe('width');
+});
+
+it('gives a sticker a rectangle as its die-cut, larger and smaller, but never too small', async () => {
+  const card = '.sheet-card:has([title="disc.PNG"])';
+  const cut = (size: number) =>
+    run(`(({ elements: { width } }) => {
+      width.value = ${size};
+      width.dispatchEvent(new Event('input'));
+      width.form.requestSubmit();
+    })(document.querySelector('${card} form'))`);
+  await click(row('disc.PNG'));
+  await appears(`${card}.unfinished`);
+  for (const [width, copies] of [
+    [90, 6],
+    [50, 15],
+  ] as const) {
+    await cut(width);
+    await shows(`${card} header`, `disc.PNG 300×200mm Placed ${copies}`);
+    expect(await run(`document.querySelector('${card} [name=height]').value`)).toBe(String(width));
+  }
+  await cut(46);
+  await shows('#stickerSheetMessage p', expect.stringContaining('at least 1 mm larger than the sticker'));
+  await application.press('Enter');
 });
 
 it('shows the sticker sheets of web orders in their own tab alone, and places them as they are', async () => {
