@@ -30,11 +30,10 @@ export function stickerRow({ part, entry, size, tab }: StickerRow): Markup {
   const { failed, locked } = entry;
   const warning = resolutionWarning(part);
   const isDieCut = tab === 'diecut';
-  const isLocked = isDieCut && locked;
-  const state = stateOf(part, entry, { warning, isLocked });
+  const state = stateOf(part, entry, warning);
   return html`
     <div class="thumb-item sticker ${state}" data-uuid="${job_id}" tabindex="-1" role="group" aria-label="${file_name}">
-      <input type="checkbox" tabindex="-1" aria-label="${file_name}" ${isLocked && 'checked'} ${(failed || isLocked) && 'disabled'}>
+      <input type="checkbox" tabindex="-1" aria-label="${file_name}" ${locked && 'checked'} ${(failed || locked) && 'disabled'}>
       <div class="thumb-pic">${thumbnail(part)}</div>
       <div class="thumb-name">
         ${failed && reasonLine(part)}
@@ -49,13 +48,9 @@ export function stickerRow({ part, entry, size, tab }: StickerRow): Markup {
     </div>`;
 }
 
-function stateOf(
-  { ready }: QueuedPartRow,
-  { failed }: PartQueueEntry,
-  { warning, isLocked }: { warning: string; isLocked: boolean | undefined },
-): string {
+function stateOf({ ready }: QueuedPartRow, { failed, locked }: PartQueueEntry, warning: string): string {
   if (failed) return 'failed';
-  if (isLocked) return 'remaining';
+  if (locked) return 'remaining';
   if (warning) return 'warned';
   return ready === false ? 'processing' : '';
 }
