@@ -14,6 +14,9 @@ const ARCS = 0.01 * perMM * FINE;
 /** What holds the pieces of a sticker together is at least twice as wide, in millimetres. */
 const FIRM = 1.5;
 
+/** Of what leaving out points may cost, the part that the picture's edge takes; the cut line has the rest. */
+export const SHARE_OF_EDGE = 0.4;
+
 export interface LineRules {
   /** Inner corners get at least this radius, in millimetres. */
   cusp_round_mm: number;
@@ -36,7 +39,8 @@ export const outerOutlines = (paths: readonly Path[]) => unite(paths).filter((pa
 export function cutAround(pieces: readonly Path[], distances: readonly number[], rules: LineRules): Curve[] {
   const nearest = Math.min(...distances);
   const inner = Math.max(0, nearest - FIRM);
-  const core = inOnePiece(outerOutlines(grow(joinMany(pieces, nearest), inner)));
+  const around = outerOutlines(grow(joinMany(pieces, nearest), inner));
+  const core = inOnePiece(around.map((path) => simplifyRing(path, ARCS)));
   return distances.map((distance) => {
     const round = rules.cusp_round_mm;
     const line = outerOutlines(grow(outerOutlines(grow(core, distance - inner + round)), -round));
@@ -74,11 +78,14 @@ const largest = (paths: readonly Path[]): Path => {
 /** In points. */
 function smooth(path: Path, rules: LineRules): Curve {
   const ring = path.map((value) => value / FINE);
-  for (let tolerance = rules.bezier_fit_tolerance_mm * perMM; tolerance > 0.01; tolerance /= 2) {
+  const simplified = (1 - SHARE_OF_EDGE) * rules.simplify_tolerance_mm * perMM;
+  const fitted = rules.bezier_fit_tolerance_mm * perMM;
+  // Both at once: that takes fewer curves than one after the other.
+  for (let tolerance = fitted && fitted + simplified; tolerance > 0.01; tolerance /= 2) {
     const curve = fitCurve(ring, tolerance);
     if (isSimple(curve)) return curve;
   }
-  return toCurve(simplifyRing(ring, rules.simplify_tolerance_mm * perMM));
+  return toCurve(simplifyRing(ring, simplified));
 }
 
 /** A curve may cross itself where the line all but touches itself. */

@@ -11,7 +11,7 @@ interface Stretch {
 /** Between the points that a curve is measured at, in its own unit. */
 const STEP = 0.3;
 /** So many points to each side tell the direction at a point. */
-const REACH = 2;
+const REACH = 4;
 
 /**
  * A closed smooth curve of few pieces that lies within `tolerance` of a ring x₀, y₀, x₁, y₁, … (Schneider's method:

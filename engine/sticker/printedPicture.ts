@@ -3,7 +3,7 @@ import { type Path, signedArea } from '../../app/shared/geometry/path.ts';
 import { perMM } from '../../app/shared/units.ts';
 import { simplifyRing } from '../outline/simplifyRing.ts';
 import { traceOutlines, VISIBLE } from '../outline/traceOutlines.ts';
-import { FINE } from './cutAround.ts';
+import { FINE, SHARE_OF_EDGE } from './cutAround.ts';
 import { type Picture, readPicture } from './readPicture.ts';
 
 /** A picture as large as it is printed. Lengths are in points, measured from its upper left corner. */
@@ -70,9 +70,10 @@ export async function printPicture(path: string, rules: PrintRules): Promise<Pri
     .resize(Math.round(crop.width * share), Math.round(crop.height * share), { fit: 'fill' })
     .raw()
     .toBuffer({ resolveWithObject: true });
+  const tolerance = SHARE_OF_EDGE * rules.simplify_tolerance_mm * perMM;
   const edges = rings.map((ring) => {
     const inPoints = ring.map((pixels) => pixels * unit);
-    return simplifyRing(inPoints, rules.simplify_tolerance_mm * perMM).map((value) => Math.round(value * FINE));
+    return simplifyRing(inPoints, tolerance).map((value) => Math.round(value * FINE));
   });
   const [width, height] = [crop.width * finest * unit, crop.height * finest * unit];
   return { pixels: data, columns: info.width, rows: info.height, width, height, dpi, edges };

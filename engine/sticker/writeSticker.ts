@@ -1,6 +1,6 @@
 import { deflateSync } from 'node:zlib';
 import sharp from 'sharp';
-import { type Path, pointInPath, signedArea } from '../../app/shared/geometry/path.ts';
+import { type Path, pointInPath, reversed, signedArea } from '../../app/shared/geometry/path.ts';
 import { rememberCutNames } from '../nesting/cutLineNames.ts';
 import type { Cmyk } from '../pdf/color.ts';
 import { type Curve, toCurve, transformed } from '../pdf/curves.ts';
@@ -119,16 +119,20 @@ async function drawPicture(writer: PdfWriter, placed: StickerPicture, pageHeight
   };
 }
 
-/** Piece by piece. Letters and thin lines, which would lose more than their edge, stay whole. */
+/**
+ * Piece by piece. Letters and thin lines, which would lose more than their edge, stay whole, and small holes do not
+ * become large ones.
+ */
 function clippingEdge(edges: readonly Path[], maskOffset: number): Path[] {
   const area = (paths: readonly Path[]) => paths.reduce((sum, path) => sum + signedArea(path), 0);
   const holes = edges.filter((path) => signedArea(path) < 0);
+  const growsTooMuch = (hole: Path) => area(grow([reversed(hole)], -maskOffset)) > 2 * -signedArea(hole);
   return edges
     .filter((path) => signedArea(path) > 0)
     .flatMap((outline) => {
-      const piece = [outline, ...holes.filter((hole) => pointInPath(hole[0]!, hole[1]!, outline) === 1)];
-      const clipped = grow(piece, maskOffset);
-      return area(clipped) < area(piece) / 2 ? piece : clipped;
+      const own = holes.filter((hole) => pointInPath(hole[0]!, hole[1]!, outline) === 1);
+      if (area(grow([outline, ...own], maskOffset)) < (2 / 3) * area([outline, ...own])) return [outline];
+      return grow([outline, ...own.filter((hole) => !growsTooMuch(hole))], maskOffset);
     });
 }
 
