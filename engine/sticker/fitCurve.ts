@@ -13,41 +13,53 @@ const STEP = 0.3;
 /** So many points to each side tell the direction at a point. */
 const REACH = 4;
 
+/** So long a line between two points was drawn as one, where curves are made of many short ones. */
+const STRAIGHT = 28;
+
 /**
  * A closed smooth curve of few pieces that lies within `tolerance` of a ring x₀, y₀, x₁, y₁, … (Schneider's method:
  * one Bézier curve for a stretch where that is near enough, else the stretch is divided where the curve is farthest).
  */
 export function fitCurve(ring: Float64Array, tolerance: number): Curve {
-  const points = spacedEvenly(ring);
+  const { points, straights } = spacedEvenly(ring);
   const count = points.length;
   const at = (index: number) => points[(index + count) % count]!;
-  const directionAt = (index: number) => unit(minus(at(index + REACH), at(index - REACH)));
+  const directionAt = (index: number) => {
+    const line = straights.find(([from, to]) => index % count === from % count || index % count === to % count);
+    return line ? unit(minus(at(line[1]), at(line[0]))) : unit(minus(at(index + REACH), at(index - REACH)));
+  };
+  // Lines stay lines. A ring without any has no end to start from: any two places do.
+  const ends = straights.length ? straights.flat() : [0, count >> 1];
+  const first = ends[0]!;
+  const waiting = ends.map((from, index) => [from, ends[index + 1] ?? first + count] as const).reverse();
   const pieces: Piece[] = [];
-  // From the last to the first, so that the next one is always on top. A ring has no end to start from: any two do.
-  const half = count >> 1;
-  const waiting: [from: number, to: number][] = [
-    [half, count],
-    [0, half],
-  ];
   for (let next = waiting.pop(); next; next = waiting.pop()) {
     const [from, to] = next;
+    if (from === to) continue;
+    if (straights.some((line) => line[0] === from && line[1] === to)) {
+      pieces.push([...at(to)]);
+      continue;
+    }
     const stretch = Array.from({ length: to - from + 1 }, (_, index) => at(from + index));
     const { handles, farthest, distance } = fitStretch(stretch, directionAt(from), directionAt(to));
     if (distance <= tolerance || to - from < 3) pieces.push([...handles[0], ...handles[1], ...at(to)]);
     else waiting.push([from + farthest, to], [from, from + farthest]);
   }
-  return { start: [...at(0)], pieces, closed: true };
+  return { start: [...at(first)], pieces, closed: true };
 }
 
-function spacedEvenly(ring: Float64Array): Vector[] {
+function spacedEvenly(ring: Float64Array) {
   const points: Vector[] = [];
+  const straights: [from: number, to: number][] = [];
   for (let at = 0; at < ring.length; at += 2) {
     const next = (at + 2) % ring.length;
     const [x, y, dx, dy] = [ring[at]!, ring[at + 1]!, ring[next]! - ring[at]!, ring[next + 1]! - ring[at + 1]!];
-    const steps = Math.ceil(Math.hypot(dx, dy) / STEP);
+    const length = Math.hypot(dx, dy);
+    const steps = Math.ceil(length / STEP);
+    if (length >= STRAIGHT) straights.push([points.length, points.length + steps]);
     for (let step = 0; step < steps; step++) points.push([x + (dx * step) / steps, y + (dy * step) / steps]);
   }
-  return points;
+  return { points, straights };
 }
 
 function fitStretch(points: readonly Vector[], begins: Vector, ends: Vector) {

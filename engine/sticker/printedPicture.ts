@@ -97,8 +97,8 @@ async function trace(visible: Sharp, crop: Region, scale: number): Promise<Float
     .toColourspace('b-w')
     .raw()
     .toBuffer();
-  // A hair is thinner than a pixel where the picture is made smaller.
-  const edge = scale < 1 ? 255 / 8 : 255 / 2;
+  // A hair is thinner than a pixel where the picture is made smaller; else only the corners of pixels are rounded off.
+  const edge = scale < 1 ? 255 / 8 : 255 / 3;
   const levels = new Uint8Array((width + 2) * (height + 2));
   for (let at = 0; at < shares.length; at++) {
     const framed = (Math.floor(at / width) + 1) * (width + 2) + (at % width) + 1;

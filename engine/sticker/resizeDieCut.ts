@@ -84,11 +84,10 @@ function formerEdge(pdf: mupdf.PDFDocument, { cutLines, width, height }: PageFor
 function kissCutIn({ curves, isDieCut }: FormerEdge, { kiss_cut_regen: rules }: Resizing): Curve {
   const distance = rules.kiss_cut_offset_mm - (isDieCut ? rules.offset_mm : 0);
   const rings = outerOutlines(curves.map((curve) => toRing(curve, 20).map((value) => Math.round(value * FINE))));
-  const tolerance = rules.simplify_tolerance_mm;
   const [line] = cutAround(rings, [distance], {
     cusp_round_mm: 0,
-    simplify_tolerance_mm: tolerance,
-    bezier_fit_tolerance_mm: tolerance,
+    simplify_tolerance_mm: 0, // The former line has had its share.
+    bezier_fit_tolerance_mm: rules.simplify_tolerance_mm,
   });
   return line!;
 }
