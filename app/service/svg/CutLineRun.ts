@@ -97,8 +97,10 @@ export class CutLineRun {
 
   async #payload(): Promise<EnginePayload<'pdf_to_svg'>> {
     const { nestOptions, spotColorOption } = await optionsOfProduct(this.parts.productType);
+    // Where the settings of stickers name no layers, those of free-form parts count.
+    const named = spotColorOption.layerNames ? spotColorOption : (await optionsOfProduct('keyring')).spotColorOption;
     const { nestRatio, cutlineFallbackImageArea, cutlineFallbackDpi } = nestOptions;
-    const { layerNames, layerName } = spotColorOption;
+    const { layerNames, layerName } = named;
     return {
       type: 'pdf_to_svg',
       hotfolder_dir: this.parts.workPath,

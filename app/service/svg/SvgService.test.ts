@@ -171,5 +171,5 @@ it('looks for the cut-line layers that are saved for the product', async () => {
   void service.respondToPdfToSvg({ workPath, productType: 'keyring' });
   expect((await nextRun(1)).payload).toMatchObject({ layer: 'cut,Kiss', fallback_image_area: true });
   void service.respondToPdfToSvg({ workPath: `${workPath}/stickers`, productType: 'sticker' });
-  expect((await nextRun(2)).payload).toMatchObject({ fallback_image_area: false });
+  expect((await nextRun(2)).payload).toMatchObject({ layer: 'cut,Kiss', fallback_image_area: false });
 });
