@@ -38,6 +38,8 @@ export async function startHotFolder(dropFolder: string, setting: 'hotfolder' | 
 
   const stop = () => {
     shutdownDaemon();
+    void services.hotfolder.stopHotFolderWatcher();
+    void services.hotfolder.stopStickerHotFolderWatcher();
     killAllSpawnedProcesses();
   };
   return { services, stop };
