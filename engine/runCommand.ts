@@ -1,6 +1,5 @@
 import type { EngineCommandName, EngineCommands, EnginePayload } from '../app/shared/engineCommands.ts';
 import { messageOf } from '../app/shared/errors.ts';
-import type { StickerCommands } from '../app/shared/sticker/stickerCommands.ts';
 import { leavesDisorder } from './leavesDisorder.ts';
 import type { Send } from './messages.ts';
 
@@ -13,10 +12,8 @@ export type Command<Name extends EngineCommandName> = (
   send: Send,
 ) => Promise<EngineCommands[Name]['result'] | undefined>;
 
-type Loaders = { [Name in EngineCommandName]: () => Promise<{ run: Command<Name> }> };
-
 /** Loaded when asked for, so that no command pays for the libraries of another. */
-const commands: Omit<Loaders, keyof StickerCommands> & Partial<Loaders> = {
+const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name> }> } = {
   add_spot_color: () => import('./commands/add_spot_color.ts'),
   convert_pdf_svg_flatten: () => import('./commands/convert_pdf_svg_flatten.ts'),
   creating_cutting_line: () => import('./commands/creating_cutting_line.ts'),
@@ -47,7 +44,7 @@ export async function runCommand(payload: unknown, send: Send): Promise<Ending> 
   const type = (payload as { type?: unknown } | null)?.type;
   if (!isCommandName(type)) return { exitCode: 2, isSpent: false };
   try {
-    const { run } = (await commands[type]!()) as { run: Command<EngineCommandName> };
+    const { run } = (await commands[type]()) as { run: Command<EngineCommandName> };
     const result = await run(payload as EnginePayload, send);
     if (result) send({ ok: true, ...(result as object) });
     return { exitCode: 0, isSpent: false };
