@@ -10,8 +10,8 @@ interface Stretch {
 
 /** Between the points that a curve is measured at, in its own unit. */
 const STEP = 0.3;
-/** So many points to each side tell the direction at a point. */
-const REACH = 4;
+/** At most so many points to each side tell the direction at a point. */
+const REACH = 14;
 
 /** So long a line between two points was drawn as one, where curves are made of many short ones. */
 const STRAIGHT = 28;
@@ -24,13 +24,19 @@ export function fitCurve(ring: Float64Array, tolerance: number): Curve {
   const { points, straights } = spacedEvenly(ring);
   const count = points.length;
   const at = (index: number) => points[(index + count) % count]!;
-  const directionAt = (index: number) => {
-    const line = straights.find(([from, to]) => index % count === from % count || index % count === to % count);
-    return line ? unit(minus(at(line[1]), at(line[0]))) : unit(minus(at(index + REACH), at(index - REACH)));
+  const directions = new Map<number, Vector>();
+  /** The longer the stretch, the gentler its curve, and the farther its small waves can be looked past. */
+  const look = (index: number, stretch: number) => {
+    const reach = Math.max(2, Math.min(REACH, Math.round(stretch / 10)));
+    directions.set(index % count, unit(minus(at(index + reach), at(index - reach))));
   };
   // Lines stay lines. A ring without any has no end to start from: any two places do.
   const ends = straights.length ? straights.flat() : [0, count >> 1];
   const first = ends[0]!;
+  for (const end of ends) look(end, count);
+  for (const [from, to] of straights) {
+    for (const end of [from, to]) directions.set(end % count, unit(minus(at(to), at(from))));
+  }
   const waiting = ends.map((from, index) => [from, ends[index + 1] ?? first + count] as const).reverse();
   const pieces: Piece[] = [];
   for (let next = waiting.pop(); next; next = waiting.pop()) {
@@ -41,9 +47,16 @@ export function fitCurve(ring: Float64Array, tolerance: number): Curve {
       continue;
     }
     const stretch = Array.from({ length: to - from + 1 }, (_, index) => at(from + index));
-    const { handles, farthest, distance } = fitStretch(stretch, directionAt(from), directionAt(to));
+    const { handles, farthest, distance } = fitStretch(
+      stretch,
+      directions.get(from % count)!,
+      directions.get(to % count)!,
+    );
     if (distance <= tolerance || to - from < 3) pieces.push([...handles[0], ...handles[1], ...at(to)]);
-    else waiting.push([from + farthest, to], [from, from + farthest]);
+    else {
+      look(from + farthest, to - from);
+      waiting.push([from + farthest, to], [from, from + farthest]);
+    }
   }
   return { start: [...at(first)], pieces, closed: true };
 }
