@@ -194,3 +194,13 @@ it('copies a sticker later when the output folder is not there', async () => {
   await vi.waitFor(() => expect(readdirSync(dirname(rows['cat']?.output_path || 'none'))).toEqual(['cat.pdf']));
   expect(requests).toHaveLength(1);
 });
+
+it.each([
+  ['GIF89a', { isImage: true, mime: 'image/gif', ext: 'gif' }],
+  ['%PDF-1.4', { isImage: false, mime: 'application/pdf', ext: 'pdf' }],
+  ['', { isImage: false, mime: null, ext: null }],
+])('knows a file by its first bytes: %s', async (content, answer) => {
+  const filePath = join(workPath, 'letter.txt');
+  writeFileSync(filePath, content);
+  expect(await service.respondToCheckImageFile({ filePath })).toEqual(answer);
+});

@@ -1,16 +1,17 @@
 import { messageOf } from '../../shared/errors.ts';
-import type { Payload, Responds } from '../../shared/mediator/events.ts';
+import type { ImageCheck, Payload, Responds } from '../../shared/mediator/events.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { Service } from '../base/Service.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
+import { imageCheck } from './imageFile.ts';
 import { KeyringPictures } from './KeyringPictures.ts';
 import { pictureStates } from './pictureStates.ts';
 import { StickerDelivery } from './StickerDelivery.ts';
 import { StickerRun } from './StickerRun.ts';
 
 /** Turns the pictures that come into a hot folder into parts: without their background, and with a cut line. */
-export class StickerService extends Service implements Responds<'RemoveBackgroundImage'> {
+export class StickerService extends Service implements Responds<'RemoveBackgroundImage' | 'CheckImageFile'> {
   /** One run at a time: each needs more than a gigabyte of memory, and no two may work on the same picture. */
   readonly #runs = new SerialQueue();
   readonly #delivery = new StickerDelivery(this);
@@ -28,6 +29,19 @@ export class StickerService extends Service implements Responds<'RemoveBackgroun
         else this.logger.error(`[Sticker] Pictures stay unfinished: ${messageOf(error)}`);
       }
     });
+  }
+
+  respondToCheckImageFile({ filePath }: { filePath?: string }): Promise<ImageCheck> {
+    return this.checkImageFile(filePath);
+  }
+
+  async checkImageFile(filePath?: string): Promise<ImageCheck> {
+    try {
+      if (filePath) return await imageCheck(filePath);
+    } catch (error) {
+      this.logger.error(`[Sticker] A file could not be looked at: ${messageOf(error)}`);
+    }
+    return { isImage: false, mime: null, ext: null };
   }
 
   /** Draws the cut line of one picture for keyrings. */

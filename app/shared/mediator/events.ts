@@ -7,7 +7,7 @@ import type { ApplicationWideEvents, SettingsRequests } from './events/applicati
 import type { DatabaseEvents, DatabaseRequests } from './events/databases.ts';
 import type { LinkEvents, LinkRequests } from './events/links.ts';
 import type { NestingEvents, NestingRequests } from './events/nesting.ts';
-import type { PartEvents } from './events/parts.ts';
+import type { PartEvents, PartRequests } from './events/parts.ts';
 import type { WindowEvents } from './events/window.ts';
 
 export { EVENTS, type EventKey } from './eventNames.ts';
@@ -29,7 +29,7 @@ export interface ApplicationEvents
     LinkEvents {}
 
 /** Events that are asked: the first observer answers. */
-export interface Requests extends SettingsRequests, NestingRequests, DatabaseRequests, LinkRequests {}
+export interface Requests extends SettingsRequests, PartRequests, NestingRequests, DatabaseRequests, LinkRequests {}
 
 export type NotificationName = keyof Notifications;
 export type ApplicationEvent = keyof ApplicationEvents;

@@ -22,6 +22,18 @@ export interface PartEvents {
   CheckMissingThumbs: undefined;
 }
 
+export interface PartRequests {
+  /** What a file really is, whatever its name says. */
+  CheckImageFile: (question: { filePath?: string }) => ImageCheck;
+}
+
+export interface ImageCheck {
+  isImage: boolean;
+  /** Null: the file's first bytes say nothing of its kind. */
+  mime: string | null;
+  ext: string | null;
+}
+
 /** The parts that wait in a work folder. */
 export interface PartsToPrepare {
   workPath?: string;
