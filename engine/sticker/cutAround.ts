@@ -14,6 +14,9 @@ const ARCS = 0.01 * perMM * FINE;
 /** What holds the pieces of a sticker together is at least twice as wide, in millimetres. */
 const FIRM = 1.5;
 
+/** Half as wide are the gaps that rounding leaves along an outline, in millimetres. */
+const SLIVER = 0.05;
+
 /** Of what leaving out points may cost, the part that the picture's edge takes; the cut line has the rest. */
 export const SHARE_OF_EDGE = 0.4;
 
@@ -40,7 +43,10 @@ export function cutAround(pieces: readonly Path[], distances: readonly number[],
   const nearest = Math.min(...distances);
   const inner = Math.max(0, nearest - FIRM);
   const around = outerOutlines(grow(joinMany(pieces, nearest), inner));
-  const core = inOnePiece(around.map((path) => simplifyRing(path, ARCS)));
+  const core = inOnePiece(
+    around.map((path) => simplifyRing(path, ARCS)),
+    Math.max(0.01, FIRM - nearest),
+  );
   return distances.map((distance) => {
     const round = rules.cusp_round_mm;
     const line = outerOutlines(grow(outerOutlines(grow(core, distance - inner + round)), -round));
@@ -55,16 +61,17 @@ function joinMany(pieces: readonly Path[], distance: number): Path[] {
 
 /**
  * Joins pieces by filling the space between those that are nearest to each other. Growing all by `reach` and shrinking
- * them again would do too, but fill every bay of the picture as well.
+ * them again would do too, but fill every bay of the picture as well. What is filled grows by `firmer` millimetres.
  */
-function inOnePiece(pieces: Path[]): Path[] {
+function inOnePiece(pieces: Path[], firmer: number): Path[] {
   let joined = pieces;
   for (let reach = 1; joined.length > 1 && reach < 1e5; reach *= 1.5) {
     const closed = outerOutlines(grow(outerOutlines(grow(joined, reach)), -reach));
     const bridges = outerOutlines(subtract(closed, joined)).filter(
       (bridge) => outerOutlines([...joined, ...grow([bridge], 0.01)]).length < joined.length,
     );
-    if (bridges.length) joined = outerOutlines([...joined, ...grow(bridges, 0.01)]);
+    if (bridges.length)
+      joined = outerOutlines([...joined, ...grow(bridges, 0.01), ...grow(grow(bridges, -SLIVER), SLIVER + firmer)]);
   }
   return joined;
 }

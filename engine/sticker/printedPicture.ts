@@ -28,11 +28,12 @@ export interface PrintRules {
   simplify_tolerance_mm: number;
 }
 
+/** In pixels: enough to see where in the file the picture lies. */
 const OVERVIEW = 1000;
-/** The edge of a picture is followed this finely even where the picture itself is coarse; below a billion pixels. */
+/** The edge of a picture is followed this finely even where the picture itself is coarse. */
 const EDGE_DPI = 350;
 const MOST_EDGE_PIXELS = 9_000_000;
-/** Half a millimetre across: single dots are dirt. */
+/** Half a millimetre across: single dots are dirt, and neither cut out nor printed. */
 const SMALLEST_AREA = 0.2 * perMM ** 2;
 
 /** Leaves out the empty space around the picture. Answers nothing when there is no picture at all. */

@@ -24,7 +24,8 @@ export async function readPicture(path: string): Promise<Picture> {
   const source = file.toString('latin1', 0, 2) === 'BM' ? await readBitmap(file) : sharp(file, { failOn: 'error' });
   const { width, height } = await source.metadata();
   const scale = Math.sqrt(MOST_PIXELS / (width * height));
-  const fitting = scale < 1 ? source.resize(Math.round(width * scale)) : source;
+  const longest = Math.round(Math.max(width, height) * scale); // Whichever side that is once it is upright.
+  const fitting = scale < 1 ? source.resize({ width: longest, height: longest, fit: 'inside' }) : source;
   const { data, info } = await fitting
     .autoOrient()
     .toColourspace('srgb')
