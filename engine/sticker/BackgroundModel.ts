@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { InferenceSession, Tensor } from 'onnxruntime-node';
 import sharp from 'sharp';
@@ -20,7 +21,8 @@ export class BackgroundModel {
       await InferenceSession.create(file, {
         // The arena keeps what it once took: another 700 MB for large photos.
         enableCpuMemArena: false,
-        // Threads that wait for work must not keep the processors from the rest of the application.
+        // The rest of the application works too: threads that have to wait for one another take twice as long then.
+        intraOpNumThreads: Math.ceil(availableParallelism() / 2),
         extra: { session: { intra_op: { allow_spinning: '0' } } },
       }),
     );
