@@ -58,6 +58,12 @@ it('makes stickers of dropped pictures, and says below the list how far they are
   const said = (await run('said')) as string[];
   expect(said).toContain('● Preparing files... (1) 0sec');
   expect(said.join()).toContain('Removing background...');
+
+  await click(`${row('disc.PNG')} [data-action=original]`);
+  await vi.waitFor(
+    async () => expect(await run(`document.querySelector('#tabPdfPreview img')?.naturalWidth`)).toBe(600),
+    soon,
+  );
 });
 
 it('nests the wanted copies, and keeps those that found no place', async () => {

@@ -180,7 +180,8 @@ export class StickerThumbMediator extends ScreenMediator implements PartList {
     const showPicture = (imagePath: string, label: string) =>
       this.notification('StickerImagePreview', { imagePath, originalName, label });
     if (action === 'original') {
-      const extension = /\.([^.]+)$/.exec(originalName)?.[1] ?? 'png';
+      // A job keeps its file under a lower-case ending.
+      const extension = /\.([^.]+)$/.exec(originalName)?.[1]?.toLowerCase() ?? 'png';
       showPicture(joinPath(folder, `original.${extension}`), t('thumb.originalImage'));
     }
     if (action === 'nobg')
