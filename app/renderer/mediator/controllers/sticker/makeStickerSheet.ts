@@ -41,7 +41,8 @@ export function isFinished({ origin, nestUnit }: StickerForSheet): boolean {
 /** Fills a sheet with the sticker, at the size of its die-cut when it has been given one. */
 export async function makeStickerSheet(sticker: StickerForSheet, dieCut?: Size): Promise<StickerSheet> {
   const record = await loadRecord('sticker_sheet_nesting_options');
-  const options = valuesOf(stickerSheetFields, record);
+  // Records of earlier versions may lack the round marks, which were smaller then.
+  const options = valuesOf(stickerSheetFields, { registerMark: 5, ...record });
   const pdf = await lookInto(sticker, dieCut);
   const copies = await pack(pdf, options);
   if (!record?.outputPath) throw new NoStickerSheet(t('stickerSheetNest.outputPathMissing'));
@@ -55,7 +56,7 @@ export async function makeStickerSheet(sticker: StickerForSheet, dieCut?: Size):
     sheetH: sheet.h,
     outputProfile: 'stickerSheet',
     registerMark: registerMarkOf(options),
-    whiteUnder: isFinished(sticker) ? { enabled: false } : whiteUnderOf(options),
+    whiteUnder: isFinished(sticker) ? { enabled: false } : whiteUnderOf(options, record.whiteUnderSpotName),
   });
   if (!answer.ok) {
     const error = answer.error ? translateFailReason(answer.error) : t('stickerSheetNest.unknownError');
@@ -110,12 +111,13 @@ function registerMarkOf(options: StickerSheetOptions): RegisterMark {
   };
 }
 
-function whiteUnderOf(options: StickerSheetOptions): WhiteUnder {
+/** The ink is called what the record says, also where the settings window offers no such name any more. */
+function whiteUnderOf(options: StickerSheetOptions, inkName = ''): WhiteUnder {
   if (!options.whiteUnderEnabled) return { enabled: false };
   return {
     enabled: true,
     size: options.whiteUnderSize || stickerSheetFields.whiteUnderSize.default,
-    spotName: options.whiteUnderSpotName,
+    spotName: inkName || 'Spot1',
     overprint: options.whiteUnderOverprint,
   };
 }
