@@ -97,6 +97,12 @@ test('pictures become stickers: one closed line around all pieces, as far from t
     'CutContour',
     'PerfCutContour',
   ]);
+  // Dropped again as a finished PDF, it is cut as before, whatever the settings call cut lines.
+  const input = fileOf('pieces', 'original.pdf');
+  const search = { ratio: 0.1, layer: '칼선', fallback_image_area: false };
+  expect(await run({ type: 'pdf_to_svg', input, output: join(work, 'again.svg'), ...search })).toEqual([
+    { ok: true, cutline_source: 'layer' },
+  ]);
 
   const { data, info } = await sharp(fileOf('photo', 'derived/rembg/original_rembg.png'))
     .raw()

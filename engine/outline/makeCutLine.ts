@@ -2,6 +2,7 @@ import type { CutLineSearch, CutLineSource } from '../../app/shared/engineComman
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import type { CutLineFault } from '../../app/shared/partFaults.ts';
 import { writeWhole } from '../files.ts';
+import { rememberedCutNames } from '../nesting/cutLineNames.ts';
 import { CutLineFinder } from '../pdf/CutLineFinder.ts';
 import { type Curve, toCurve, toRing } from '../pdf/curves.ts';
 import { joinCurves } from '../pdf/joinCurves.ts';
@@ -37,10 +38,9 @@ export function makeCutLine({ pdfPath, outputPath, search }: CutLineJob): CutLin
       const [left, top, right, bottom] = page.getBounds();
       const [width, height] = [right - left, bottom - top];
       if (!(width > 0 && height > 0)) return { fault: `ERR_INVALID_PAGE_SIZE|${width}x${height}` };
-      const found = findCutLine(page, search);
+      const found = findCutLine(page, search, rememberedCutNames(pdf));
       if ('fault' in found) return found;
-      const names = found.source === 'layer' ? search.layer : '';
-      const drawing = { width, height, ratio: search.ratio, curves: found.curves, names };
+      const drawing = { width, height, ratio: search.ratio, curves: found.curves, names: found.names };
       writeWhole(outputPath, Buffer.from(writeCutLine(drawing, search.size)));
       return found.source;
     } finally {
@@ -49,22 +49,34 @@ export function makeCutLine({ pdfPath, outputPath, search }: CutLineJob): CutLin
   });
 }
 
+interface FoundCutLine {
+  curves: Curve[];
+  source: CutLineSource;
+  /** Of the layers that were looked for, separated by commas. */
+  names: string;
+}
+
+/** PDFs of our own remember what their cut lines are called: that helps where the settings name other layers. */
 function findCutLine(
   page: mupdf.PDFPage,
   search: CutLineSearch,
-): { curves: Curve[]; source: CutLineSource } | { fault: CutLineFault } {
+  remembered: readonly string[] = [],
+): FoundCutLine | { fault: CutLineFault } {
   const { lines, isThere } = new CutLineFinder(search.layer.split(',')).readPage(page);
   if (!isThere) {
+    if (remembered.length) return findCutLine(page, { ...search, layer: remembered.join(',') });
     if (!search.fallback_image_area) return { fault: 'ERR_CUTLINE_NOT_FOUND' };
     unpackJbig2(page.getObject());
     const silhouette = readSilhouette(page, search.image_area_dpi || DEFAULT_DPI);
-    return silhouette.length ? { curves: withoutGaps(silhouette), source: 'image_area' } : { fault: 'ERR_NO_PATHS' };
+    return silhouette.length
+      ? { curves: withoutGaps(silhouette), source: 'image_area', names: '' }
+      : { fault: 'ERR_NO_PATHS' };
   }
   if (!lines.length) return { fault: `ERR_NO_PATH_IN_LAYER|${search.layer}` };
   const closed = joinCurves(lines.map(({ curve }) => curve)).filter((curve) => curve.closed);
   if (!closed.length) return { fault: 'ERR_NO_CLOSED_CURVE' };
   const areas = closed.filter((curve) => Math.abs(signedArea(toRing(curve, 8))) >= SMALLEST_AREA);
-  return areas.length ? { curves: areas, source: 'layer' } : { fault: 'ERR_NO_VALID_PATHS' };
+  return areas.length ? { curves: areas, source: 'layer', names: search.layer } : { fault: 'ERR_NO_VALID_PATHS' };
 }
 
 /** Print without a cut line is seldom in one piece: a page of text has thousands. */
