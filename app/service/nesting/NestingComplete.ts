@@ -160,6 +160,8 @@ export class NestingComplete
     if (!saved.parts) this.mediator.notification('SaveNestingRecord', { processId, sheetNumber, parts });
     this.mediator.notification('NestingRecordSaved', { processId, sheetNumber, fullyNested, partiallyNested });
 
+    // Events are heard a moment later: the record must be there before its first part goes.
+    await pause(0);
     for (const { uuid } of fullyNested) {
       try {
         await removeQueued(queuedFolderPath(workFolder, uuid), join(run, `nested-${uuid}`));
