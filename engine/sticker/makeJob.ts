@@ -8,6 +8,9 @@ import { readPicture, writePicture } from './readPicture.ts';
 import { type BackgroundRules, removeBackground } from './removeBackground.ts';
 import type { StickerPayload } from './sticker.child.ts';
 
+/** Not what an engine that was ended left of `original.pdf`. */
+const PICTURE = /^original\.(png|jpe?g|webp|tiff?|bmp)$/i;
+
 export interface JobSurroundings {
   loadModel(): Promise<BackgroundModel>;
   send: Send;
@@ -64,7 +67,7 @@ async function takeBackgroundOff(
   loadModel: () => Promise<BackgroundModel>,
 ): Promise<undefined> {
   const folder = join(workFolder, 'queued', jobId);
-  const original = readdirSync(folder).find((name) => /^original\.(?!pdf$)/i.test(name));
+  const original = readdirSync(folder).find((name) => PICTURE.test(name));
   if (!original) throw new Error('The job has no picture');
   const picture = await readPicture(join(folder, original)).catch(failingAs('image_error'));
   await removeBackground(picture, loadModel, rules).catch(failingAs('model_failed'));

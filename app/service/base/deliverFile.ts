@@ -1,5 +1,6 @@
-import { randomUUID } from 'node:crypto';
-import { copyFile, link, open, rename, rm } from 'node:fs/promises';
+import { createHash, randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { copyFile, link, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
 /** Copies a file whole over the target, or leaves the target as it was. */
@@ -28,6 +29,25 @@ export function copyBeside(
     }
     throw new Error('No free name is left');
   });
+}
+
+/**
+ * The name under which a file lies in a folder already: the application may have ended between a copy and its record.
+ * Each PDF that we write has an id in it, so no two are the same.
+ */
+export async function findCopy(file: string, folder: string, names: RegExp): Promise<string | undefined> {
+  const { size } = await stat(file);
+  for (const name of (await readdir(folder)).filter((name) => names.test(name))) {
+    const other = join(folder, name);
+    if ((await stat(other)).size === size && (await digestOf(other)) === (await digestOf(file))) return name;
+  }
+  return undefined;
+}
+
+async function digestOf(path: string): Promise<string> {
+  const hash = createHash('sha256');
+  for await (const chunk of createReadStream(path)) hash.update(chunk);
+  return hash.digest('hex');
 }
 
 /** Takes a file name for this process alone: false when something has it already. */

@@ -1,13 +1,11 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { SheetPdfOrder } from '../../shared/channels/index.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { PackedSheet } from '../../shared/nest/sheetNesting.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import { copyBeside } from '../base/deliverFile.ts';
+import { copyBeside, findCopy } from '../base/deliverFile.ts';
 import { fileExists } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
@@ -71,7 +69,7 @@ export class SheetProduction extends Service {
     const wasMade = await fileExists(made);
     if (!wasMade)
       await runEngine({ payload: sheetPdfCommand(sheet, made), label: 'SheetPDF', timeout: ENGINE_LIMIT_MS });
-    let name = wasMade ? await findCopy(made, outputDir) : undefined;
+    let name = wasMade ? await findCopy(made, outputDir, /^\d+\.pdf$/) : undefined;
     if (name) await rm(part, { force: true });
     else name = await copyBeside(made, outputDir, await nextSheetNames(outputDir), part);
     const path = join(outputDir, name);
@@ -134,20 +132,4 @@ export async function nextSheetNames(folder: string): Promise<Iterable<string>> 
 
 function* namesFrom(first: number): Generator<string> {
   for (let number = first; ; number += 1) yield `${String(number).padStart(4, '0')}.pdf`;
-}
-
-/** The application may have ended just after the PDF got its number. Each PDF has an id in it, so no two are the same. */
-async function findCopy(pdf: string, folder: string): Promise<string | undefined> {
-  const { size } = await stat(pdf);
-  for (const name of (await readdir(folder)).filter((name) => /^\d+\.pdf$/.test(name))) {
-    const other = join(folder, name);
-    if ((await stat(other)).size === size && (await digestOf(other)) === (await digestOf(pdf))) return name;
-  }
-  return undefined;
-}
-
-async function digestOf(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const chunk of createReadStream(path)) hash.update(chunk);
-  return hash.digest('hex');
 }

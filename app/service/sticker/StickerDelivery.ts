@@ -1,8 +1,8 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { JobTicket } from '../../shared/jobs.ts';
-import { copyBeside } from '../base/deliverFile.ts';
+import { copyBeside, findCopy } from '../base/deliverFile.ts';
 import type { Service } from '../base/Service.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { amendTicket, jobFiles, readTicket } from '../hotfolder/jobFolders.ts';
@@ -49,7 +49,10 @@ export class StickerDelivery {
       const folder = join(output, ...dayOf(new Date()));
       await mkdir(folder, { recursive: true });
       const names = namesFor(readTicket(ticket)?.original_name || jobId);
-      const name = await copyBeside(original, folder, names, join(folder, `incoming.${jobId}.part`));
+      const part = join(folder, `incoming.${jobId}.part`);
+      let name = await findCopy(original, folder, /\.pdf$/);
+      if (name) await rm(part, { force: true });
+      else name = await copyBeside(original, folder, names, part);
       this.service.mediator.notification('DB.UPDATE_JOB_OUTPUT_PATH', {
         job_id: jobId,
         output_path: join(folder, name),
