@@ -52,7 +52,7 @@ it('packs all groups together when copies are left over, and keeps the records o
   }
 });
 
-it('leaves a sheet alone that holds every copy, or that gets no fuller', async () => {
+it('leaves a sheet alone that holds every copy, that gets no fuller, or where the search fails', async () => {
   const complete = await placedJob([[part('circle', shapes.circle(90), 5)]]);
   const search = vi.fn(async ({ placed }: PackingRequest) => placed.slice(1));
   await makeFuller(complete.job, search);
@@ -61,5 +61,8 @@ it('leaves a sheet alone that holds every copy, or that gets no fuller', async (
   const results = structuredClone(job.groupResults);
   await makeFuller(job, search);
   expect(search).toHaveBeenCalledOnce();
+  await makeFuller(job, () => Promise.reject(new Error('No thread can be started')));
+  job.svg.readSvgFile = () => Promise.reject(new Error('The part has been deleted meanwhile'));
+  await makeFuller(job, search);
   expect(job.groupResults).toEqual(results);
 });

@@ -15,8 +15,10 @@ import { allowedTurns } from '../groupflow/turns.ts';
 import { findOverlaps } from '../nesting/finishedSheet.ts';
 import { groupResult } from '../nesting/groupResult.ts';
 import type { NestingJob } from '../nesting/NestingJob.ts';
-import type { PlacedPart } from '../nesting/records.ts';
+import type { GroupResult, PlacedPart } from '../nesting/records.ts';
 import { remainingItemsAfterGapFill as remainingItems } from '../nesting/UnplacedParts.ts';
+
+type Pack = (request: PackingRequest) => Promise<PackedCopy[]>;
 
 /** All parts of one shape. On the sheet each of them can take the place of another. */
 interface PartsAlike extends PackingPart {
@@ -29,14 +31,21 @@ interface PartsAlike extends PackingPart {
  * When copies are left over, the whole job is packed once more, all groups together and from the sheet that they made.
  * The fuller sheet wins: then every copy may have moved.
  */
-export async function makeFuller(
-  job: NestingJob,
-  pack: (request: PackingRequest) => Promise<PackedCopy[]>,
-): Promise<void> {
+export async function makeFuller(job: NestingJob, pack: Pack): Promise<void> {
+  try {
+    const packed = await packAnew(job, pack);
+    if (packed) job.groupResults.splice(0, Infinity, ...(await resultsOf(job, packed)));
+  } catch (error) {
+    job.logger.error(`The sheet stays as full as it is: ${messageOf(error)}`);
+  }
+}
+
+/** Null where the sheet that is there is as good. */
+async function packAnew(job: NestingJob, pack: Pack): Promise<PlacedPart[] | null> {
   const items = Object.values(job.order.groupedItems).flat();
   const placed = job.groupResults.flatMap(({ placement }) => placement.polygons);
   const left = remainingItems(items, placed);
-  if (placed.length === 0 || left.length === 0) return;
+  if (placed.length === 0 || left.length === 0) return null;
   const started = performance.now();
   const parts = await partsAlike(job, items, placed, left);
   const copies = await pack({
@@ -49,8 +58,7 @@ export async function makeFuller(
   const milliseconds = (performance.now() - started).toFixed(0);
   const [before, after] = [placed, packed].map((list) => `${list.length} copies on ${areaOf(list).toFixed(0)}`);
   job.logger.log(`[Fuller] ${before}, after ${milliseconds} ms ${after}`);
-  if (areaOf(packed) <= areaOf(placed) || findOverlaps(packed, job.logger).size > 0) return;
-  await replaceResults(job, packed);
+  return areaOf(packed) > areaOf(placed) && findOverlaps(packed, job.logger).size === 0 ? packed : null;
 }
 
 /** The outlines have the upper left corner of their box at the origin. */
@@ -100,9 +108,10 @@ function placedParts(parts: readonly PartsAlike[], copies: readonly PackedCopy[]
   });
 }
 
-async function replaceResults(job: NestingJob, packed: readonly PlacedPart[]): Promise<void> {
+async function resultsOf(job: NestingJob, packed: readonly PlacedPart[]): Promise<GroupResult[]> {
   const { groupKeys, groupedItems } = job.order;
-  const before = new Set(job.groupResults.splice(0).map(({ groupIndex }) => groupIndex));
+  const before = new Set(job.groupResults.map(({ groupIndex }) => groupIndex));
+  const results: GroupResult[] = [];
   const waiting = new Set(packed);
   for (const [index, key] of groupKeys.entries()) {
     const items = groupedItems[key] ?? [];
@@ -111,8 +120,9 @@ async function replaceResults(job: NestingJob, packed: readonly PlacedPart[]): P
     if (polygons.length === 0 && !before.has(index)) continue;
     const total = items.reduce((sum, { quantity }) => sum + quantity, 0);
     const placement = { polygons, placed: polygons.length, total };
-    job.groupResults.push(await groupResult(job, index, placement, job.getDefaultBin()));
+    results.push(await groupResult(job, index, placement, job.getDefaultBin()));
   }
+  return results;
 }
 
 function areaOf(parts: readonly PlacedPart[]): number {

@@ -9,7 +9,7 @@ import { initI18n } from '../../shared/i18n/i18n.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import { runtime } from '../base/runtime.ts';
 import { killEngineProcesses } from '../engine/engineProcesses.ts';
-import { startHotFolderProcess } from '../hotfolder/hotFolderStage.ts';
+import { startHotFolder, startHotFolderProcess } from '../hotfolder/hotFolderStage.ts';
 import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';
 import { startNestingRoad } from '../nesting/nestingStage.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
@@ -88,6 +88,21 @@ test('dropped pictures become stickers that can be nested, or the list says why 
     road.stop();
   }
 }, 120_000);
+
+test('a picture among the keyrings gets its cut line by the steps of its own', async () => {
+  const { services, stop } = await startHotFolder(dropFolder);
+  try {
+    const { folder, ticket, original, flattened } = jobFiles(workFolderPath('hotfolder'), 'charm');
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'original.png'), await draw('charm.png'));
+    writeFileSync(ticket, JSON.stringify({ original_name: 'charm.png', source_type: 'image' }));
+    await services.image.respondToRemoveBackgroundImage({ productType: 'keyring' });
+    expect([original, flattened].map((file) => existsSync(file))).toEqual([true, true]);
+    await vi.waitFor(() => expect(readdirSync(output, { recursive: true }).join()).toMatch(/charm\.pdf$/), 20_000);
+  } finally {
+    stop();
+  }
+}, 60_000);
 
 let application: ChildProcess;
 const startApplication = () => {
