@@ -1,4 +1,5 @@
 import type { MarkPosition } from './engineCommands.ts';
+import type { CustomerIntakeSettings } from './settings/customerIntake.ts';
 import type { FreeformOptions } from './settings/freeformNesting.ts';
 import type { SheetOptions } from './settings/sheetNesting.ts';
 import type { DieCutOptions, StickerSheetOptions } from './settings/stickers.ts';
@@ -22,7 +23,7 @@ export interface SettingsRecords {
   'hotfolder-sheet': HotFolderSetting;
   'hotfolder-jig': HotFolderSetting;
   'hotfolder-sticker-sheet': HotFolderSetting;
-  customer_intake: SavedRecord;
+  customer_intake: CustomerIntakeRecord;
   impose_presets: SavedRecord;
   impose_auto: SavedRecord;
   language: { lang: string };
@@ -110,6 +111,10 @@ export type DieCutOptionsRecord = NestingOptionsRecord & StickerOptions & Partia
 export type StickerSheetOptionsRecord = SavedRecord &
   StickerOptions &
   Partial<StickerSheetOptions> &
+  Pick<NestingOptionsRecord, 'iccPath' | 'iccSha256' | 'iccDescription'>;
+
+export type CustomerIntakeRecord = SavedRecord &
+  Partial<CustomerIntakeSettings> &
   Pick<NestingOptionsRecord, 'iccPath' | 'iccSha256' | 'iccDescription'>;
 
 /** What the plug-in in Illustrator does with the files that it prepares. */

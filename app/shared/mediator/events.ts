@@ -5,6 +5,7 @@
 import type { EventKey, NamesByKey } from './eventNames.ts';
 import type { ApplicationWideEvents, SettingsRequests } from './events/application.ts';
 import type { DatabaseEvents, DatabaseRequests } from './events/databases.ts';
+import type { IntakeEvents } from './events/intake.ts';
 import type { LinkEvents, LinkRequests } from './events/links.ts';
 import type { NestingEvents, NestingRequests } from './events/nesting.ts';
 import type { PartEvents, PartRequests } from './events/parts.ts';
@@ -12,6 +13,7 @@ import type { WindowEvents } from './events/window.ts';
 
 export { EVENTS, type EventKey } from './eventNames.ts';
 export type * from './events/databases.ts';
+export type * from './events/intake.ts';
 export type * from './events/links.ts';
 export type * from './events/nesting.ts';
 export type * from './events/parts.ts';
@@ -26,6 +28,7 @@ export interface ApplicationEvents
     PartEvents,
     NestingEvents,
     DatabaseEvents,
+    IntakeEvents,
     LinkEvents {}
 
 /** Events that are asked: the first observer answers. */

@@ -1,7 +1,6 @@
 import type { WhiteUnder } from '../../engineCommands.ts';
-import type { JobsProgress } from '../../intake/jobsProgress.ts';
 
-/** The web service, its pages, customer intake, and Illustrator. */
+/** The web service, its pages, and Illustrator. */
 export interface LinkEvents extends ServerEvents, PluginEvents {
   /** A message for the web service; it waits while the link is down. */
   SocketClientToServer: PeerMessage;
@@ -17,8 +16,6 @@ export interface LinkEvents extends ServerEvents, PluginEvents {
   AdminLoginStatus: { loggedIn: boolean; loginId?: string | null; ts: number };
   AdminNavigate: { url: string };
   AdminLogout: { ts: number };
-
-  IntakeJobStatus: JobsProgress;
 
   IllustratorConnect: Record<string, never> | undefined;
   IllustratorStatusChanged: { connected: boolean };

@@ -1,0 +1,64 @@
+import { resolve } from 'node:path';
+import { KeyedQueue, SerialQueue } from '../../shared/serial.ts';
+import { type CustomerIntakeSettings, customerIntakeFields } from '../../shared/settings/customerIntake.ts';
+import { valuesOf } from '../../shared/settings/fields.ts';
+import type { ServiceConsole, ServiceContext } from '../base/Service.ts';
+import type { ServiceMediator } from '../base/ServiceMediator.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { maskingLogger } from './maskPhones.ts';
+
+/** How often the user hears of the same trouble at most. */
+const NOTICE_PAUSE_MS = 600_000;
+
+/** What every step of customer intake stands on: the settings of the moment, the locks, the log, the user's ear. */
+export class IntakeCore {
+  readonly mediator: ServiceMediator;
+  readonly logger: ServiceConsole;
+  readonly #placing = new SerialQueue();
+  readonly #folders = new KeyedQueue();
+  readonly #records = new KeyedQueue();
+  readonly #noticed = new Map<string, number>();
+
+  constructor({ serviceMediator, logger }: ServiceContext) {
+    this.mediator = serviceMediator;
+    this.logger = maskingLogger(logger ?? console);
+  }
+
+  /** Read anew for each use, so that a change holds from the next file on. */
+  async settings(): Promise<CustomerIntakeSettings> {
+    const record = await serviceRegistry
+      .get('settings')
+      ?.loadSettings('customer_intake')
+      .catch((error) => {
+        this.logger.warn('[R2Service] customer_intake 설정 로드 실패:', error);
+        return null;
+      });
+    return valuesOf(customerIntakeFields, record);
+  }
+
+  /**
+   * For each step that puts a file into a customer's folder under a name that it has just found free. Whoever needs the
+   * folder lock too takes that one first.
+   */
+  withMoveLock<T>(task: () => Promise<T>): Promise<T> {
+    return this.#placing.run(task);
+  }
+
+  /** For whoever renames or moves files of a customer's folder, or reads it and relies on what is there. */
+  withFolderLock<T>(folder: string, task: () => Promise<T>): Promise<T> {
+    return this.#folders.run(resolve(folder).toLowerCase(), task);
+  }
+
+  /** For whoever changes the record of an inspection. Never together with the folder lock. */
+  withRecordLock<T>(path: string, task: () => Promise<T>): Promise<T> {
+    return this.#records.run(path, task);
+  }
+
+  /** Tells the user, unless he heard the same a short while ago. */
+  notice(code: string, data: Readonly<Record<string, unknown>> = {}): void {
+    const now = Date.now();
+    if (now - (this.#noticed.get(code) ?? Number.NEGATIVE_INFINITY) < NOTICE_PAUSE_MS) return;
+    this.#noticed.set(code, now);
+    this.mediator.notification('IntakeNotice', { ...data, code });
+  }
+}

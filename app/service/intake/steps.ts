@@ -1,0 +1,59 @@
+/** What the steps of customer intake hand to one another. */
+import type {
+  IntakeFileRef,
+  IntakeOrderInfo,
+  OrderIdentity,
+  OriginalsPolicy,
+} from '../../shared/intake/receivedFile.ts';
+
+/** A file that has just come to lie in its folder: what comes next goes by its type. */
+export interface ReceivedFile {
+  filePath: string;
+  targetDir: string;
+  contentCode: string | null;
+  submitId: string | null;
+  /** None for a client who submits with a PIN, and for files put in by hand. */
+  id: OrderIdentity | null;
+  order: Partial<IntakeOrderInfo>;
+  clientLabel: string;
+  ref: IntakeFileRef;
+  policy: OriginalsPolicy;
+  /** With files put in by hand: the names of the whole batch. */
+  batchNames?: readonly string[];
+}
+
+/** A PDF or Illustrator file to be inspected. */
+export interface InspectionOrder
+  extends Pick<ReceivedFile, 'targetDir' | 'contentCode' | 'submitId' | 'ref' | 'policy' | 'batchNames'> {
+  pdfPath: string;
+  isOrder: boolean;
+  productLabel: string;
+  bundle: readonly string[];
+  productOption: string;
+  /** Where the file comes out of an archive. */
+  archive?: ArchiveMember;
+}
+
+export interface ArchiveMember {
+  /** The web service's id of the archive. */
+  contentCode: string | null;
+  /** The file's place among the unpacked ones. */
+  index: number;
+  zipName: string;
+  /** Of the archive's own record; none for files put in by hand. */
+  zipRecordPath: string | null;
+  /** The names of all unpacked files, as the customer gave them. */
+  names: readonly string[];
+  /** What the names of the members' records begin with. */
+  recordBase: string;
+  /** To be called once, however the inspection ends. */
+  ended(recordPath: string | null): void;
+}
+
+/** One cover sheet a customer's folder. */
+export interface CoverSheetOrder {
+  folder: string;
+  title: string;
+  fileName: string;
+  ref: IntakeFileRef;
+}
