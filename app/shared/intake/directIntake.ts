@@ -1,4 +1,54 @@
 /** Files that the user puts into customer intake by hand, a batch at a time. */
+import type { IntakeRef } from './intakeJobs.ts';
+
+const GIB = 1024 ** 3;
+
+export const DIRECT_EXTS: readonly string[] = ['.pdf', '.ai', '.zip'];
+export const DIRECT_MAX_FILES = 1000;
+/** Customers can't upload larger ones either. */
+export const DIRECT_MAX_FILE_BYTES = 5 * GIB;
+/** More files than this are taken in only when the user says so once more. */
+const CONFIRM_ABOVE_FILES = 100;
+
+export function directNeedsConfirm(files: number): boolean {
+  return files > CONFIRM_ABOVE_FILES;
+}
+
+/** Free bytes that a batch needs where it is saved: for the files, their fixed and outlined copies, and work in between. */
+export function directDiskNeed(bytes: number): number {
+  return 4 * bytes + GIB;
+}
+
+/** The same where the copies with outlined text are made, when that is another drive. */
+export function directWorkDiskNeed(bytes: number): number {
+  return bytes + GIB;
+}
+
+/** Whether two paths lie on one drive or network share; true when that can't be told. */
+export function sameDriveRoot(one: string, other: string): boolean {
+  const [a, b] = [one, other].map((path) => {
+    const root = /^(\\\\[^\\]+\\[^\\]+|[a-z]:)/i.exec(path.replaceAll('/', '\\'));
+    return root?.[0].toLowerCase();
+  });
+  return !a || !b || a === b;
+}
+
+/** The folder that holds the batches of a day, when it gets its name. */
+export function directFolderNameFor(language: string): string {
+  if (/^ko/i.test(language)) return '직접 접수';
+  return /^ja/i.test(language) ? '直接受付' : 'Direct intake';
+}
+
+export function isDirectIntake(intake: Pick<IntakeRef, 'source' | 'direct_id'> | null | undefined): boolean {
+  return intake?.source === 'direct' && Boolean(intake.direct_id);
+}
+
+/** A size as the screens show it. */
+export function bytesText(bytes: number): string {
+  if (bytes >= GIB) return `${(bytes / GIB).toFixed(1)}GB`;
+  if (bytes >= 1024 ** 2) return `${Math.round(bytes / 1024 ** 2)}MB`;
+  return `${Math.max(1, Math.round(bytes / 1024))}KB`;
+}
 
 /** Ids of batches are random UUIDs; one that comes back from a page counts only in this form. */
 export function isDirectId(value: unknown): value is string {

@@ -1,0 +1,58 @@
+import type { Dirent } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { finalFixName, isAiName, isIntakePdfName, outlineNamesOf } from '../../../shared/intake/madeNames.ts';
+import { isSubfolder } from '../../../shared/intake/originals.ts';
+
+/** The name, or the first numbered one that nothing in the folder has. Only the move lock keeps it free. */
+export async function uniqueFileName(folder: string, name: string): Promise<string> {
+  const taken = namesOf(await entriesOf(folder));
+  return firstFree(name, (candidate) => taken.has(keyOf(candidate)));
+}
+
+/**
+ * The same for a received file. A name that was used once stays used, also when the file itself was moved or deleted: its
+ * copies must never be taken for those of another file.
+ */
+export async function uniqueIntakeName(folder: string, name: string): Promise<string> {
+  const entries = await entriesOf(folder);
+  const here = namesOf(entries);
+  const aside = entries.filter(
+    (entry) => entry.isDirectory() && (isSubfolder('originals', entry.name) || isSubfolder('problem', entry.name)),
+  );
+  const putAside = namesOf((await Promise.all(aside.map((entry) => entriesOf(join(folder, entry.name))))).flat());
+  return firstFree(
+    name,
+    (candidate) =>
+      [candidate, ...relativesOf(candidate)].some((each) => here.has(keyOf(each))) || putAside.has(keyOf(candidate)),
+  );
+}
+
+/** What intake makes of a file of that name, and the file that would become the same. */
+function relativesOf(name: string): string[] {
+  if (!isIntakePdfName(name)) return [];
+  const twin = name.slice(0, -extname(name).length) + (isAiName(name) ? '.pdf' : '.ai');
+  return [finalFixName(name), twin, ...outlineNamesOf(name)];
+}
+
+function firstFree(name: string, isTaken: (candidate: string) => boolean): string {
+  const ext = extname(name);
+  const stem = name.slice(0, name.length - ext.length);
+  let free = name;
+  for (let number = 1; isTaken(free); number += 1) free = `${stem} (${number})${ext}`;
+  return free;
+}
+
+async function entriesOf(folder: string): Promise<Dirent[]> {
+  try {
+    return await readdir(folder, { withFileTypes: true });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error; // Nobody knows what is there, so no name counts as free.
+  }
+}
+
+const namesOf = (entries: readonly Dirent[]) => new Set(entries.map(({ name }) => keyOf(name)));
+
+/** On Windows and macOS two names that differ in nothing else are one. */
+const keyOf = (name: string) => name.normalize('NFC').toLowerCase();
