@@ -28,6 +28,8 @@ export class WebServiceStandIn extends SocketStandIn {
   refusesNextToken = false;
   readonly requests: { path: string; body: Body }[] = [];
   readonly pages: { url: string; cookie: string | undefined }[] = [];
+  /** Every download, with the part that was asked for. */
+  readonly downloads: { name: string; range: string | undefined }[] = [];
   /** Every order and every customer's file that was added; what has been reported as fetched is not listed again. */
   readonly orders: Body[] = [];
   readonly intakeFiles: Body[] = [];
@@ -178,7 +180,10 @@ export class WebServiceStandIn extends SocketStandIn {
     const { url = '', method, headers } = request;
     const path = url.split('?')[0]!;
     const file = this.#files.get(path);
-    if (file) return answerWithFile(file)(request, response);
+    if (file) {
+      this.downloads.push({ name: decodeURIComponent(path.split('/').at(-1)!), range: headers.range });
+      return answerWithFile(file)(request, response);
+    }
     if (path === '/favicon.ico') return void response.writeHead(404).end();
     if (method !== 'POST') return this.#showPage(url, headers.cookie, response);
 

@@ -10,6 +10,8 @@ export type FileFault =
   | 'noContentRange'
   /** Answers 416. */
   | 'refusesRange'
+  /** Answers 503. */
+  | 'unavailable'
   | 'noLength'
   /** Breaks off in the middle. */
   | 'cut'
@@ -26,6 +28,7 @@ export interface ServedFile {
 export function answerWithFile({ content, faults }: ServedFile): RequestListener {
   return (request, response) => {
     const fault = faults.shift();
+    if (fault === 'unavailable') return void response.writeHead(503).end();
     const size = content.length;
     const asked = /^bytes=(\d+)-/.exec(request.headers.range ?? '');
     const start = asked && fault !== 'ignoresRange' ? Number(asked[1]) : 0;

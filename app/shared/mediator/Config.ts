@@ -48,6 +48,11 @@ export class Config {
   intakeMaxConcurrent = Math.max(1, numberFrom('QK_INTAKE_MAX_CONCURRENT') || 4);
   /** 0 turns the periodic check off. */
   intakePollIntervalMs = Math.max(0, numberFrom('QK_INTAKE_POLL_INTERVAL_MS') ?? 300_000);
+  /** Pauses between the attempts to fetch a customer's file, and to report to the web service what became of it. */
+  intakeRetryMs: readonly number[] = [1000, 3000, 8000];
+  reportRetryMs: readonly number[] = [500, 1500];
+  /** A request to the web service is given up when nothing arrives for so long. */
+  webStallMs = 60_000;
   remotePingIntervalMs = 30_000;
   /** After the web service has sent the link away; a broken line mends itself sooner. */
   remoteReconnectMs = 5_000;

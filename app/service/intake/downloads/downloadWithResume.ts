@@ -1,0 +1,59 @@
+import { open, rm, stat } from 'node:fs/promises';
+import { withReply } from '../webRequest.ts';
+
+/**
+ * Fetches a file. What an earlier attempt left in it is continued, where the server gives the rest exactly from there;
+ * a failure leaves what has arrived for the next attempt.
+ */
+export async function downloadWithResume(address: string, path: string): Promise<void> {
+  const present = await sizeOf(path);
+  if (present > 0 && (await fetchInto(path, address, present))) return;
+  if (present > 0) await rm(path, { force: true }).catch(() => undefined); // It is written from its start anyhow.
+  await fetchInto(path, address, 0);
+}
+
+/** False when the server can't go on from there. */
+function fetchInto(path: string, address: string, present: number): Promise<boolean> {
+  // A compressed answer would have another length than the file.
+  const headers = { 'Accept-Encoding': 'identity', ...(present > 0 && { Range: `bytes=${present}-` }) };
+  return withReply(address, { headers }, async (reply, body) => {
+    const isPart = present > 0 && reply.status === 206;
+    const range = isPart ? rangeOf(reply) : null;
+    if (present > 0 && reply.status === 416) return false;
+    if (isPart && (range?.first !== present || isCompressed(reply))) return false;
+    if (!reply.ok) throw new Error(`intake download HTTP ${reply.status} ${reply.statusText}`);
+    if (!reply.body) throw new Error('intake download: empty body');
+
+    const file = await open(path, isPart ? 'a' : 'w');
+    try {
+      for await (const piece of body) await file.writeFile(piece);
+      await file.sync(); // The web service forgets a file as soon as it is reported as fetched.
+    } finally {
+      await file.close();
+    }
+    const size = await sizeOf(path);
+    const total = isPart ? range!.total : lengthOf(reply);
+    if (total !== null && size !== total) throw new Error(`intake download incomplete: ${size}/${total}`);
+    return true;
+  });
+}
+
+function rangeOf({ headers }: Response): { first: number; total: number | null } | null {
+  const match = /^bytes\s+(\d+)-\d+\/(\d+|\*)$/i.exec(headers.get('content-range')?.trim() ?? '');
+  return match && { first: Number(match[1]), total: match[2] === '*' ? null : Number(match[2]) };
+}
+
+/** Of the whole file; null when the server doesn't say. */
+function lengthOf(reply: Response): number | null {
+  const length = reply.headers.get('content-length');
+  return length === null || isCompressed(reply) ? null : Number(length);
+}
+
+function isCompressed({ headers }: Response): boolean {
+  return !['', 'identity'].includes(headers.get('content-encoding')?.toLowerCase() ?? '');
+}
+
+async function sizeOf(path: string): Promise<number> {
+  const found = await stat(path).catch(() => null);
+  return found?.size ?? 0;
+}

@@ -1,0 +1,61 @@
+import { messageOf } from '../../shared/errors.ts';
+import { config } from '../../shared/mediator/Config.ts';
+import { StallGuard } from '../base/StallGuard.ts';
+
+export interface WebAnswer {
+  readonly ok: boolean;
+  readonly status: number;
+  readonly statusText: string;
+  readonly text: string;
+}
+
+/** Every question to the web service is a record, and its answer is short. */
+export function postRecord(address: string, record: object): Promise<WebAnswer> {
+  const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(record) };
+  return withReply(address, request, async ({ ok, status, statusText }, body) => {
+    const pieces: Uint8Array[] = [];
+    for await (const piece of body) pieces.push(piece);
+    return { ok, status, statusText, text: Buffer.concat(pieces).toString('utf8') };
+  });
+}
+
+/**
+ * Hands over the reply to a request. It fails when nothing arrives for a while, and takes as long as it needs otherwise:
+ * nobody knows how long a large file is on its way.
+ */
+export async function withReply<T>(
+  address: string,
+  request: RequestInit,
+  use: (reply: Response, body: AsyncIterable<Uint8Array>) => Promise<T>,
+): Promise<T> {
+  const stall = new StallGuard(config.webStallMs);
+  let reply: Response | undefined;
+  try {
+    // An address that is none is not repeated in the failure: signed ones are secret.
+    reply = await fetch(new URL(address), { ...request, signal: stall.signal }).catch(failWithReason);
+    return await use(reply, arriving(reply, stall));
+  } finally {
+    stall.end();
+    await reply?.body?.cancel().catch(() => undefined); // What nobody has read would keep the line busy.
+  }
+}
+
+async function* arriving({ body }: Response, stall: StallGuard): AsyncGenerator<Uint8Array> {
+  const reader = body?.getReader();
+  if (!reader) return;
+  try {
+    for (;;) {
+      const { done, value } = await reader.read().catch(failWithReason);
+      if (done) return;
+      stall.restart();
+      yield value;
+    }
+  } finally {
+    reader.releaseLock();
+  }
+}
+
+/** What is thrown says only that it failed; the reason lies below. */
+function failWithReason(error: Error): never {
+  throw new Error(messageOf(error.cause ?? error), { cause: error });
+}
