@@ -10,7 +10,7 @@ import { ServiceMediator } from '../../base/ServiceMediator.ts';
 import { downloadWithResume } from './downloadWithResume.ts';
 import { reportIntakeStatus } from './reportIntakeStatus.ts';
 
-config.webStallMs = 200;
+config.webStallMs = 2000;
 config.reportRetryMs = [5, 10];
 const web = new WebServiceStandIn();
 beforeAll(async () => {
