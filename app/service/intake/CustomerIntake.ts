@@ -1,3 +1,5 @@
+import type { RowOrderFacts } from './folders/CustomerFolders.ts';
+
 /** The customer-intake service. */
 export interface CustomerIntake {
   shutdownOutlineQueue(): void;
@@ -5,7 +7,7 @@ export interface CustomerIntake {
   resolveIntakeFolderLadder(
     clientLabel: string,
     submittedAt: string,
-    order: Readonly<Record<string, unknown>>,
+    order: RowOrderFacts,
     options: { submitId: string | null },
   ): Promise<string[] | null>;
   addDirectIntake(paths: readonly (string | null)[], options: { confirmed: boolean }): Promise<DirectIntakeAnswer>;

@@ -3,10 +3,8 @@ import type { IntakeOrderInfo, OrderIdentity } from './receivedFile.ts';
 
 const MOST_CHARACTERS = 60;
 
-type NamedOrder = Pick<IntakeOrderInfo, 'name' | 'tel4'> & Partial<IntakeOrderInfo>;
-
 /** Null when the order names nobody: then a client has submitted with a PIN. */
-export function orderIdentity(order: NamedOrder | null | undefined): OrderIdentity | null {
+export function orderIdentity(order: Partial<IntakeOrderInfo> | null | undefined): OrderIdentity | null {
   if (!order) return null;
   const basis = order.basis === 'recipient' ? 'recipient' : 'buyer';
   const nameOrder = order.nameOrder === 'suffix' ? 'suffix' : 'prefix';
