@@ -23,6 +23,11 @@ export class KeyedQueue {
     return result;
   }
 
+  /** Waits until every task that was handed in so far has ended. */
+  async settled(): Promise<void> {
+    await Promise.all(this.#last.values());
+  }
+
   #forget(key: string, task: Promise<unknown>): void {
     if (this.#last.get(key) === task) this.#last.delete(key);
   }

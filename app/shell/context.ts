@@ -2,7 +2,7 @@ import type { Host, HostPage, HostView, HostWindow } from '../host/index.ts';
 import type { Runtime } from '../service/base/runtime.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import type { LoginAcknowledgement, LoginCompletion } from '../service/link/QKIdentityService.ts';
-import type { JobsProgress } from '../shared/intake/jobsProgress.ts';
+import type { IntakeJobSnapshot } from '../shared/intake/intakeJobs.ts';
 import type { ChannelDesk } from './ChannelDesk.ts';
 import type { EngineBridge, OutputProfiles, ServiceLookup, ServiceTable } from './services.ts';
 
@@ -57,7 +57,7 @@ export interface Views {
   completeAdminLogin(completion: LoginCompletion): void;
   resolveAuthInitAck(acknowledgement: LoginAcknowledgement): void;
   /** On the taskbar, where a user who looks elsewhere sees it. */
-  showIntakeProgress(progress: JobsProgress): void;
+  showIntakeProgress(snapshot: IntakeJobSnapshot): void;
   pushIntakeResultChanged(submitId: unknown): void;
   /** A batch of the direct intake changed. */
   forwardDirectChanged(id: unknown): void;

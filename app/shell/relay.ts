@@ -1,6 +1,6 @@
 import { APP_ORIGIN, originOf } from '../shared/address.ts';
 import { messageOf } from '../shared/errors.ts';
-import type { JobsProgress } from '../shared/intake/jobsProgress.ts';
+import type { IntakeJobSnapshot } from '../shared/intake/intakeJobs.ts';
 import { reacceptFields } from '../shared/intake/orderRow.ts';
 import type { ShellContext, Views } from './context.ts';
 
@@ -15,7 +15,7 @@ export function relayNotifications(
   views: Pick<Views, 'showIntakeProgress' | 'pushIntakeResultChanged' | 'forwardDirectChanged'>,
 ): void {
   bus.follow((event, data) => {
-    if (event === 'IntakeJobStatus') views.showIntakeProgress(data as JobsProgress);
+    if (event === 'IntakeJobStatus') views.showIntakeProgress(data as IntakeJobSnapshot);
     for (const { page } of host.windows()) {
       // Windows can show pages of the web service too; the shop's events are none of their business.
       if (originOf(page.url) !== APP_ORIGIN) continue;

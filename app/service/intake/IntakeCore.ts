@@ -1,19 +1,28 @@
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
+import { isDirectIntake } from '../../shared/intake/directIntake.ts';
 import { KeyedQueue, SerialQueue } from '../../shared/serial.ts';
 import { type CustomerIntakeSettings, customerIntakeFields } from '../../shared/settings/customerIntake.ts';
 import { valuesOf } from '../../shared/settings/fields.ts';
+import { runtime } from '../base/runtime.ts';
 import type { ServiceConsole, ServiceContext } from '../base/Service.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { IntakeJobTracker } from './jobs/IntakeJobTracker.ts';
+import { IntakeResultStore } from './jobs/IntakeResultStore.ts';
+import type { IntakeResultRecord } from './jobs/resultRecord.ts';
 import { maskingLogger } from './maskPhones.ts';
 
 /** How often the user hears of the same trouble at most. */
 const NOTICE_PAUSE_MS = 600_000;
 
-/** What every step of customer intake stands on: the settings of the moment, the locks, the log, the user's ear. */
+/** What every step stands on: the settings of the moment, the jobs and their results, the locks, the user's ear. */
 export class IntakeCore {
   readonly mediator: ServiceMediator;
   readonly logger: ServiceConsole;
+  readonly jobs: IntakeJobTracker;
+  readonly results: IntakeResultStore;
+  /** To be set by the direct intake and by the re-upload request, which look at a record again after it changed. */
+  readonly afterChange: { direct?(key: string): void; submission?(key: string): void } = {};
   readonly #placing = new SerialQueue();
   readonly #folders = new KeyedQueue();
   readonly #records = new KeyedQueue();
@@ -22,6 +31,15 @@ export class IntakeCore {
   constructor({ serviceMediator, logger }: ServiceContext) {
     this.mediator = serviceMediator;
     this.logger = maskingLogger(logger ?? console);
+    this.results = new IntakeResultStore({
+      folder: join(runtime().userDataDir, 'intake-results'),
+      logger: this.logger,
+      changed: (record) => this.#tellOfResult(record),
+    });
+    this.jobs = new IntakeJobTracker({
+      notify: (snapshot) => this.mediator.notification('IntakeJobStatus', snapshot),
+      onChange: (event, job) => void this.results.applyJob(event, job),
+    });
   }
 
   /** Read anew for each use, so that a change holds from the next file on. */
@@ -60,5 +78,15 @@ export class IntakeCore {
     if (now - (this.#noticed.get(code) ?? Number.NEGATIVE_INFINITY) < NOTICE_PAUSE_MS) return;
     this.#noticed.set(code, now);
     this.mediator.notification('IntakeNotice', { ...data, code });
+  }
+
+  #tellOfResult({ key, submit_id, intake }: IntakeResultRecord): void {
+    if (isDirectIntake(intake)) {
+      this.mediator.notification('IntakeDirectChanged', { id: intake.direct_id });
+      this.afterChange.direct?.(key);
+    } else if (submit_id) {
+      this.mediator.notification('IntakeResultChanged', { submit_id });
+      this.afterChange.submission?.(key);
+    }
   }
 }

@@ -39,7 +39,10 @@ export function directFolderNameFor(language: string): string {
   return /^ja/i.test(language) ? '直接受付' : 'Direct intake';
 }
 
-export function isDirectIntake(intake: Pick<IntakeRef, 'source' | 'direct_id'> | null | undefined): boolean {
+/** Whether a file or record is of such a batch. */
+export function isDirectIntake(
+  intake: Pick<IntakeRef, 'source' | 'direct_id'> | null | undefined,
+): intake is { source: 'direct'; direct_id: string } {
   return intake?.source === 'direct' && Boolean(intake.direct_id);
 }
 

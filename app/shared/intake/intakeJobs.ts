@@ -52,7 +52,22 @@ export interface IntakeJob {
 }
 
 /** What came out of a job: each kind has fields of its own, and later steps add theirs. */
-export type JobSummary = Record<string, unknown>;
+export interface JobSummary {
+  /** Of an inspected file or an archive. */
+  level?: string;
+  /** How a fix ended, and why not otherwise. */
+  status?: string;
+  code?: string | null;
+  /** The one copy that holds all fixes of a file. */
+  final?: { path?: string; exists?: boolean; [field: string]: unknown } | null;
+  /** Whether a fix went into that copy, and under which name. */
+  inFinal?: boolean;
+  finalName?: string | null;
+  /** Copies that hold one fix each. */
+  outPath?: string;
+  fixedPath?: string;
+  [field: string]: unknown;
+}
 
 export interface IntakeBatchSummary {
   /** Files, whatever the number of their jobs. */

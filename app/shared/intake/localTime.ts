@@ -41,11 +41,14 @@ export function normalizeUtc(value: unknown): string {
   const written = `${date} ${hours}:${minutes}:${seconds}`;
   const moment = momentOf(written);
   // A day or an hour that does not exist either can't be read or comes back as another one.
-  if (Number.isNaN(moment.getTime()) || utcText(moment) !== written) return '';
+  if (Number.isNaN(moment.getTime()) || utcStamp(moment) !== written) return '';
   const offset = (Number(zoneHours ?? 0) * 60 + Number(zoneMinutes ?? 0)) * 60_000;
-  return utcText(new Date(moment.getTime() - (sign === '-' ? -offset : offset)));
+  return utcStamp(moment.getTime() - (sign === '-' ? -offset : offset));
 }
 
 const momentOf = (utc: string) => new Date(`${utc.replace(' ', 'T')}Z`);
 
-const utcText = (moment: Date) => moment.toISOString().slice(0, 19).replace('T', ' ');
+/** A moment as the web service tells it. */
+export function utcStamp(at: Date | number): string {
+  return new Date(at).toISOString().slice(0, 19).replace('T', ' ');
+}

@@ -1,5 +1,5 @@
 import type { HostWindow } from '../../host/index.ts';
-import type { EndedBatch, JobsProgress } from '../../shared/intake/jobsProgress.ts';
+import type { EndedBatch, IntakeJobSnapshot } from '../../shared/intake/intakeJobs.ts';
 import type { ShellContext } from '../context.ts';
 
 const ERROR_MS = 3000;
@@ -14,10 +14,10 @@ export class JobsTaskbar {
 
   constructor(private readonly shell: ShellContext) {}
 
-  show({ active, batch, batchEnded }: JobsProgress): void {
+  show({ batch, batchEnded }: Pick<IntakeJobSnapshot, 'batch' | 'batchEnded'>): void {
     const window = this.shell.stage.mainWindow;
     if (!window) return;
-    if (active && batch) this.showProgress(window, batch.total ?? 0, batch.done ?? 0);
+    if (batch) this.showProgress(window, batch.total, batch.done);
     else if (batchEnded && batchEnded.id !== this.#lastEnded) this.showEnd(window, batchEnded);
     else if (!this.#errorBar) window.setProgress(null);
   }

@@ -68,7 +68,7 @@ export function createViews(shell: ShellContext) {
     bringBackAdminLogin: () => cookies.ready(),
     completeAdminLogin: (completion) => void login.complete(completion),
     resolveAuthInitAck: (acknowledgement) => login.acknowledge(acknowledgement),
-    showIntakeProgress: (progress) => taskbar.show(progress),
+    showIntakeProgress: (snapshot) => taskbar.show(snapshot),
     pushIntakeResultChanged: (submitId) => resultChanges.notify(String(submitId ?? '')),
     forwardDirectChanged: (id) => directRemote.forwardChanged(id),
   } satisfies Views & { answers: object };

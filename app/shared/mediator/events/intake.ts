@@ -1,9 +1,9 @@
-import type { JobsProgress } from '../../intake/jobsProgress.ts';
+import type { IntakeJobSnapshot } from '../../intake/intakeJobs.ts';
 
 /** Customers' files on their way into the shop. */
 export interface IntakeEvents {
   /** Whatever changed in the jobs; large batches are told of in intervals. */
-  IntakeJobStatus: JobsProgress;
+  IntakeJobStatus: IntakeJobSnapshot;
   /** What is known of a submission's files has changed. */
   IntakeResultChanged: { submit_id: string };
   /** The same for files that were put in by hand. */

@@ -1,0 +1,254 @@
+import type {
+  EndedBatch,
+  EndedState,
+  IntakeJob,
+  IntakeJobKind,
+  IntakeJobSnapshot,
+  JobSummary,
+} from '../../../shared/intake/intakeJobs.ts';
+import { summarizeBatch } from './batchSummary.ts';
+import { isUnderWay } from './outcomes.ts';
+
+/** Least time between two snapshots when nothing but progress was made. */
+const THROTTLE_MS = 500;
+/** How long the jobs of an ended batch can still be seen. */
+const RETAIN_MS = 600_000;
+/** Between two steps of a file, and between two files of a submission, nothing may be under way for a moment. */
+const BATCH_GRACE_MS = 1500;
+/** A snapshot holds every job: with more than this many, changes are gathered before one is sent. */
+const COALESCE_FROM_JOBS = 200;
+const COALESCE_MAX_MS = 1000;
+
+export type JobEvent = 'add' | 'start' | 'update' | 'finish' | 'drop';
+
+/** What may be said of a job when it is added, and corrected later. */
+export type JobFields = Partial<
+  Pick<IntakeJob, 'file' | 'folder' | 'path' | 'intake' | 'contentCode' | 'origName' | 'summary'>
+>;
+
+interface Listeners {
+  /** Gets the state of all jobs, for whoever shows it. */
+  notify?(snapshot: IntakeJobSnapshot): void;
+  /** Gets every change of a job at once, with a copy of the job; progress is none. */
+  onChange?(event: JobEvent, job: IntakeJob): void;
+}
+
+/**
+ * Everything that customer intake is doing in this run, in batches: one lasts from the first job until nothing has been
+ * under way for a moment. Calls for jobs that are no longer known do nothing, so that no step has to ask.
+ */
+export class IntakeJobTracker {
+  readonly #listeners: Listeners;
+  readonly #jobs = new Map<string, IntakeJob>();
+  #lastJob = 0;
+  #lastBatchNumber = 0;
+  #lastSnapshot = 0;
+  /** Jobs that have not ended: all are of the open batch. */
+  #underWay = 0;
+  #batch: { id: string; startedAt: number } | null = null;
+  #ended: EndedBatch | null = null;
+  #batchEnd: NodeJS.Timeout | null = null;
+  #sending: NodeJS.Timeout | null = null;
+  #sentAt = Number.NEGATIVE_INFINITY;
+
+  constructor(listeners: Listeners = {}) {
+    this.#listeners = listeners;
+  }
+
+  /** The new job's id. Without a file key, the job is the first of a new file. */
+  add(kind: IntakeJobKind, about: Omit<JobFields, 'summary'> & { fileKey?: string } = {}): string {
+    const now = Date.now();
+    if (this.#batchEnd) clearTimeout(this.#batchEnd);
+    this.#batchEnd = null;
+    this.#batch ??= { id: `b${++this.#lastBatchNumber}`, startedAt: now };
+    const id = `j${++this.#lastJob}`;
+    const job: IntakeJob = {
+      id,
+      batchId: this.#batch.id,
+      fileKey: about.fileKey ?? id,
+      kind,
+      file: about.file ?? '',
+      folder: about.folder ?? '',
+      path: about.path ?? '',
+      intake: about.intake ?? null,
+      contentCode: about.contentCode ?? null,
+      ...(about.origName !== undefined && { origName: about.origName }),
+      state: 'queued',
+      phase: null,
+      progress: null,
+      queuedAt: now,
+      startedAt: null,
+      endedAt: null,
+      summary: null,
+    };
+    this.#jobs.set(id, job);
+    this.#underWay += 1;
+    this.#changed('add', job);
+    return id;
+  }
+
+  start(id: string, phase: string | null = null): void {
+    const job = this.#unended(id);
+    if (!job) return;
+    Object.assign(job, { state: 'running', startedAt: Date.now(), phase, progress: null });
+    this.#changed('start', job);
+  }
+
+  /** The numbers come from the engine as they are: without a total nothing can be said. */
+  progress(id: string, phase: string | null | undefined, done: unknown, total: unknown): void {
+    const job = this.#jobs.get(id);
+    if (job?.state !== 'running') return;
+    if (phase) job.phase = phase;
+    const known = Number.isFinite(total) && (total as number) > 0;
+    job.progress = known ? { done: Number(done) || 0, total: total as number } : null;
+    this.#sendWithin(Math.max(THROTTLE_MS, coalesceMs(this.#jobs.size)));
+  }
+
+  update(id: string, fields: JobFields): void {
+    const job = this.#jobs.get(id);
+    if (!job) return;
+    correct(job, fields);
+    this.#changed('update', job);
+  }
+
+  finish(id: string, state: EndedState, summary?: JobSummary | null, fields: JobFields = {}): void {
+    const job = this.#unended(id);
+    if (!job) return;
+    correct(job, fields);
+    this.#end(job, state, summary);
+    job.startedAt ??= job.endedAt;
+    this.#underWay -= 1;
+    this.#changed('finish', job);
+    this.#endBatchSoon();
+  }
+
+  /** Another result for an ended job. False: the tracker holds no such job, and only its record can be changed. */
+  refinish(id: string, state: EndedState, summary?: JobSummary | null): boolean {
+    const job = this.#jobs.get(id);
+    if (!job || isUnderWay(job.state)) return false;
+    this.#end(job, state, summary);
+    this.#changed('finish', job);
+    return true;
+  }
+
+  /** For a job that turned out to have nothing to do. */
+  drop(id: string): void {
+    const job = this.#jobs.get(id);
+    if (!job) return;
+    this.#jobs.delete(id);
+    if (isUnderWay(job.state)) this.#underWay -= 1;
+    this.#changed('drop', job);
+    this.#endBatchSoon();
+  }
+
+  /** Whether any job is queued or running. */
+  get busy(): boolean {
+    return this.#underWay > 0;
+  }
+
+  fileKeyOf(id: string): string | null {
+    return this.#jobs.get(id)?.fileKey ?? null;
+  }
+
+  batchIdOf(id: string): string | null {
+    return this.#jobs.get(id)?.batchId ?? null;
+  }
+
+  lastBatchId(): string | null {
+    return this.#ended?.id ?? null;
+  }
+
+  /** Copies of the jobs that pass the test. */
+  jobsWhere(test: (job: Readonly<IntakeJob>) => boolean): IntakeJob[] {
+    return [...this.#jobs.values()].filter(test).map(copyOf);
+  }
+
+  snapshot(): IntakeJobSnapshot {
+    const jobs = [...this.#jobs.values()];
+    return {
+      seq: ++this.#lastSnapshot,
+      at: Date.now(),
+      active: this.#batch !== null,
+      batch: this.#batch && { ...this.#batch, ...this.#summaryOf(this.#batch.id) },
+      lastBatch: this.#ended,
+      jobs: jobs.map(copyOf),
+    };
+  }
+
+  #unended(id: string): IntakeJob | null {
+    const job = this.#jobs.get(id);
+    return job && isUnderWay(job.state) ? job : null;
+  }
+
+  #end(job: IntakeJob, state: EndedState, summary: JobSummary | null | undefined): void {
+    Object.assign(job, { state, endedAt: Date.now(), phase: null, progress: null });
+    correct(job, { summary });
+  }
+
+  #summaryOf(batchId: string) {
+    return summarizeBatch([...this.#jobs.values()].filter((job) => job.batchId === batchId));
+  }
+
+  #endBatchSoon(): void {
+    if (!this.#batch || this.#underWay > 0 || this.#batchEnd) return;
+    this.#batchEnd = later(BATCH_GRACE_MS, () => this.#endBatch());
+  }
+
+  #endBatch(): void {
+    this.#batchEnd = null;
+    if (!this.#batch) return;
+    const { id } = this.#batch;
+    this.#ended = { ...this.#batch, endedAt: Date.now(), ...this.#summaryOf(id) };
+    this.#batch = null;
+    this.#send(this.#ended);
+    later(RETAIN_MS, () => {
+      for (const job of this.#jobs.values()) if (job.batchId === id) this.#jobs.delete(job.id);
+      this.#sendWithin(coalesceMs(this.#jobs.size));
+    });
+  }
+
+  #changed(event: JobEvent, job: IntakeJob): void {
+    try {
+      this.#listeners.onChange?.(event, copyOf(job));
+    } catch {
+      // What is shown and recorded of a job must never stop the job.
+    }
+    this.#sendWithin(coalesceMs(this.#jobs.size));
+  }
+
+  /** Sends now, or when that much time has passed since the last snapshot; the one then sent holds all changes. */
+  #sendWithin(intervalMs: number): void {
+    const wait = intervalMs - (performance.now() - this.#sentAt);
+    if (wait <= 0) this.#send();
+    else this.#sending ??= later(wait, () => this.#send());
+  }
+
+  #send(batchEnded?: EndedBatch): void {
+    if (this.#sending) clearTimeout(this.#sending);
+    this.#sending = null;
+    this.#sentAt = performance.now();
+    try {
+      this.#listeners.notify?.({ ...this.snapshot(), ...(batchEnded && { batchEnded }) });
+    } catch {
+      // As above: a window that can't be told is no reason to stop.
+    }
+  }
+}
+
+function correct(job: IntakeJob, { summary, ...fields }: JobFields): void {
+  Object.assign(job, fields);
+  if (summary) job.summary = { ...job.summary, ...summary };
+}
+
+function copyOf(job: IntakeJob): IntakeJob {
+  return { ...job, intake: job.intake && { ...job.intake }, summary: job.summary && { ...job.summary } };
+}
+
+function coalesceMs(jobs: number): number {
+  return jobs > COALESCE_FROM_JOBS ? Math.min(COALESCE_MAX_MS, Math.ceil(jobs / 4)) : 0;
+}
+
+/** A timer that keeps no application from quitting. */
+function later(ms: number, task: () => void): NodeJS.Timeout {
+  return setTimeout(task, ms).unref();
+}

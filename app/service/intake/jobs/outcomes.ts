@@ -1,0 +1,17 @@
+import type { IntakeJobState, JobSummary } from '../../../shared/intake/intakeJobs.ts';
+
+type Outcome = JobSummary | null | undefined;
+
+export function isUnderWay(state: IntakeJobState | 'interrupted'): boolean {
+  return state === 'queued' || state === 'running';
+}
+
+/** The verdict on a file: an archive has one of its own. */
+export function levelOf(inspect: Outcome, unzip: Outcome): string | undefined {
+  return inspect?.level || unzip?.level;
+}
+
+/** Whether inspection made the copy with all fixes; one that was there before doesn't count. */
+export function madeFinalCopy(inspect: Outcome): boolean {
+  return Boolean(inspect?.final && !inspect.final.exists);
+}
