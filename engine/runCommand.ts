@@ -20,6 +20,7 @@ const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name
   creating_nest_pdf: () => import('./commands/creating_nest_pdf.ts'),
   creating_sheet_nest_pdf: () => import('./commands/creating_sheet_nest_pdf.ts'),
   extract_pdf_dims: () => import('./commands/extract_pdf_dims.ts'),
+  intake_structfix: () => import('./commands/intake_structfix.ts'),
   pdf_thumb: () => import('./commands/pdf_thumb.ts'),
   pdf_to_svg: () => import('./commands/pdf_to_svg.ts'),
   remove_background_image_bulk: () => import('./commands/remove_background_image_bulk.ts'),

@@ -7,8 +7,8 @@ import { type PdfDictionary, type PdfValue, Reference } from './values.ts';
 export interface CopyRules {
   /** Takes an object's place, with all that only it refers to. */
   replacementOf?(object: number): PdfValue | undefined;
-  /** The new content of a form. */
-  contentOf?(form: number): Uint8Array | undefined;
+  /** The new content of a stream, made when its turn comes; its dictionary stays. */
+  contentOf?(stream: number): Uint8Array | undefined;
   /** Such inks leave nothing on the sheet any more. */
   isInkLeftOut?(name: string): boolean;
   /** The colour profile of RGB values where the source names none. */
@@ -43,12 +43,17 @@ export class ObjectCopier {
   }
 
   /** Everything that the document's readers can reach, pages included. Its writer finishes the copy with the answer. */
-  copyDocument(): [catalog: Reference, information: PdfDictionary] {
+  copyDocument(): [catalog: Reference, information: PdfDictionary, origin: Uint8Array | undefined] {
     this.#copiesPages = true;
     const trailer = this.#source.getTrailer();
     const properties = trailer.get('Info');
     const information = properties.isDictionary() ? this.copy(properties.resolve()) : {};
-    return [this.copy(trailer.get('Root')) as Reference, information as PdfDictionary];
+    const origin = trailer.get('ID', 0);
+    return [
+      this.copy(trailer.get('Root')) as Reference,
+      information as PdfDictionary,
+      origin.isString() ? origin.asByteString() : undefined,
+    ];
   }
 
   #copyWhole<Value>(copy: (waiting: Waiting[]) => Value): Value {

@@ -21,13 +21,13 @@ export class PdfWriter {
   #unwritten: Uint8Array[] = [];
   #unwrittenLength = 0;
 
-  constructor(path: string) {
+  constructor(path: string, version = '1.6') {
     this.#path = path;
     this.#temporary = `${path}.${process.pid}.tmp`;
     mkdirSync(dirname(path), { recursive: true });
     this.#file = openSync(this.#temporary, 'w');
     // The second line tells programs that move files that this one is not text.
-    this.#write('%PDF-1.6\n%\xe2\xe3\xcf\xd3\n');
+    this.#write(`%PDF-${version}\n%\xe2\xe3\xcf\xd3\n`);
   }
 
   /** A reference to an object that is written later. */
@@ -56,8 +56,11 @@ export class PdfWriter {
     return this.addRawStream({ ...dictionary, Filter: '/FlateDecode' }, deflateSync(bytes), as);
   }
 
-  /** Ends the file. `information` is what readers show as the document's properties. */
-  finish(catalog: Reference, information: PdfDictionary = {}): void {
+  /**
+   * Ends the file. `information` is what readers show as the document's properties; all versions of a document have
+   * the same `origin`.
+   */
+  finish(catalog: Reference, information: PdfDictionary = {}, origin?: Uint8Array): void {
     const info = this.add({
       Producer: Buffer.from('Moxtrel Bridge'),
       CreationDate: dateString(new Date()),
@@ -69,7 +72,7 @@ export class PdfWriter {
     const entries = this.#offsets.map((offset) =>
       offset ? `${String(offset).padStart(10, '0')} 00000 n \n` : '0000000000 65535 f \n',
     );
-    const trailer = { Size: size, Root: catalog, Info: info, ID: [id, id] };
+    const trailer = { Size: size, Root: catalog, Info: info, ID: [origin ?? id, id] };
     this.#write(`xref\n0 ${size}\n${entries.join('')}trailer\n${writeValue(trailer)}\n`);
     this.#write(`startxref\n${tableStart}\n%%EOF\n`);
     this.#flush();

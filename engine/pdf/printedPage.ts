@@ -1,4 +1,4 @@
-import { deflateSync } from 'node:zlib';
+import { addStream, replaceContent } from './changeStreams.ts';
 import * as mupdf from './mupdf.ts';
 import { entriesOf } from './objects.ts';
 import { readContent } from './pageContent.ts';
@@ -101,11 +101,7 @@ function drawInto(pdf: mupdf.PDFDocument, page: mupdf.PDFObject, drawn: readonly
     return `/OC /${name} BDC\n${drawing}EMC\n`;
   });
   page.put('Resources', { XObject: names, Properties: layers });
-  page.put('Contents', addStream(pdf, Buffer.from(`/Content Do\n${drawings.join('')}`), {}));
-}
-
-function addStream(pdf: mupdf.PDFDocument, content: Uint8Array, dictionary: object): mupdf.PDFObject {
-  return pdf.addRawStream(deflateSync(content), { ...dictionary, Filter: 'FlateDecode' });
+  replaceContent(pdf, page, `/Content Do\n${drawings.join('')}`);
 }
 
 /** Its corners may come in any order. */
