@@ -1,5 +1,6 @@
 import type { EngineCommandName, EngineCommands, EnginePayload } from '../app/shared/engineCommands.ts';
 import { messageOf } from '../app/shared/errors.ts';
+import { CommandError } from './CommandError.ts';
 import { leavesDisorder } from './leavesDisorder.ts';
 import type { Send } from './messages.ts';
 
@@ -21,6 +22,7 @@ const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name
   creating_sheet_nest_pdf: () => import('./commands/creating_sheet_nest_pdf.ts'),
   extract_pdf_dims: () => import('./commands/extract_pdf_dims.ts'),
   intake_structfix: () => import('./commands/intake_structfix.ts'),
+  intake_unzip: () => import('./commands/intake_unzip.ts'),
   pdf_thumb: () => import('./commands/pdf_thumb.ts'),
   pdf_to_svg: () => import('./commands/pdf_to_svg.ts'),
   remove_background_image_bulk: () => import('./commands/remove_background_image_bulk.ts'),
@@ -50,7 +52,7 @@ export async function runCommand(payload: unknown, send: Send): Promise<Ending> 
     if (result) send({ ok: true, ...(result as object) });
     return { exitCode: 0, isSpent: false };
   } catch (error) {
-    send({ ok: false, error: messageOf(error) });
+    send({ ...(error instanceof CommandError && error.details), ok: false, error: messageOf(error) });
     return { exitCode: 1, isSpent: leavesDisorder(error) };
   }
 }
