@@ -1,7 +1,13 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import * as mupdf from 'mupdf';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { readSilhouette } from '../engine/outline/silhouette.ts';
+import { toRing } from '../engine/pdf/curves.ts';
+import { colorsOf } from '../engine/testing/colorsOf.ts';
+import { makePdf } from '../engine/testing/makePdf.ts';
+import { perMM } from './shared/units.ts';
 import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';
 
@@ -38,6 +44,22 @@ const filesBelow = (folder: string, ending: string) =>
   (existsSync(folder) ? readdirSync(folder, { recursive: true }) : [])
     .map(String)
     .filter((name) => name.endsWith(ending));
+
+/** The shapes on the latest sheet of one sticker, each by the colour in its middle: a register mark has none there. */
+function shapesOnSheet(): string[] {
+  const [latest] = filesBelow(inUserData('sheets'), 'nested.pdf').sort().reverse();
+  const bytes = readFileSync(inUserData('sheets', latest!));
+  const pdf = mupdf.Document.openDocument(bytes, 'application/pdf') as mupdf.PDFDocument;
+  const colorAt = colorsOf(pdf);
+  return readSilhouette(pdf.loadPage(0), 150).map((outline) => {
+    const ring = toRing(outline, 1);
+    const middle = (axis: 0 | 1) => {
+      const places = ring.filter((_, index) => index % 2 === axis);
+      return (Math.min(...places) + Math.max(...places)) / 2 / perMM;
+    };
+    return colorAt(middle(0), middle(1));
+  });
+}
 
 it('makes stickers of dropped pictures, and says below the list how far they are', async () => {
   await vi.waitFor(async () => {
@@ -102,6 +124,8 @@ it('fills a sheet with one sticker, each time in a folder of its own', async () 
     await appears('.sheet-card .preview img');
     await vi.waitFor(async () => expect(await isThere('#nestingSpinnerOverlay.active')).toBe(false), soon);
   }
+  const copies = Number.parseInt(String(await text('.sheet-card header b')).replace('Placed ', ''), 10);
+  expect(shapesOnSheet()).toHaveLength(copies + 4); // No copy lies on one of the four register marks.
   await shows('.sheet-card header', expect.stringMatching(/^house\.pdf 300×200mm Placed \d+ Die-cut not applied$/));
   expect(await run(`document.querySelectorAll('.sheet-card').length`)).toBe(1);
 
@@ -122,8 +146,8 @@ it('gives a sticker a rectangle as its die-cut, larger and smaller, but never to
   await click(row('disc.PNG'));
   await appears(`${card}.unfinished`);
   for (const [width, copies] of [
-    [90, 6],
-    [50, 15],
+    [90, 3],
+    [50, 14],
   ] as const) {
     await cut(width);
     await shows(`${card} header`, `disc.PNG 300×200mm Placed ${copies}`);
@@ -134,19 +158,27 @@ it('gives a sticker a rectangle as its die-cut, larger and smaller, but never to
   await application.press('Enter');
 });
 
-it('shows the sticker sheets of web orders in their own tab alone, and places them as they are', async () => {
-  const uuid = await run(`document.querySelector('${row('house.pdf')}').dataset.uuid`);
+it('shows the sticker sheets of web orders in their own tab alone, and places their pages in turn', async () => {
+  const page = (color: string) => ({ size: [100, 60] as [number, number], content: `${color} rg 0 0 100 60 re f` });
+  makePdf(inUserData('drop', 'order.pdf'), page('1 0 0'), page('0 1 0'), page('0 0 1'));
+  await appears(row('order.pdf'));
+  const uuid = await run(`document.querySelector('${row('order.pdf')}').dataset.uuid`);
   const ticket = inUserData('hotfolderSticker', 'queued', String(uuid), 'ticket.json');
   const order = { nest_unit: 'sheet', order_code: 'A-17' };
   writeFileSync(ticket, JSON.stringify({ ...JSON.parse(readFileSync(ticket, 'utf8')), origin: 'web', order }));
   await click('[data-menu=sticker-diecut]');
-  await appears('#stickerThumbsList > :is(.empty, .thumb-item)');
-  expect(await isThere(row('house.pdf'))).toBe(false);
-  await click('#startNesting');
-  await shows('.toast', expect.stringContaining('Nothing to nest.'));
+  await appears(row('house.pdf'));
+  expect(await isThere(row('order.pdf'))).toBe(false);
 
   await click('[data-menu=sticker-sheet]');
-  await shows(`${row('house.pdf')} .tag`, 'Web order · Sheet');
-  await click(row('house.pdf'));
-  await shows('.sheet-card form', expect.stringMatching(/^Finished PDF \(with cut line\) 63\.5 × 84\.67 mm/));
+  await shows(`${row('order.pdf')} .tag`, 'Web order · Sheet');
+  await click(row('order.pdf'));
+  const card = '.sheet-card:has([title="order.pdf"])';
+  await shows(`${card} form`, expect.stringMatching(/^Finished PDF \(with cut line\) 35\.28 × 21\.17 mm/));
+  const shapes = shapesOnSheet();
+  const copiesOf = (color: string) => shapes.filter((shape) => shape === color).length;
+  const third = copiesOf('blue'); // The last page: it may have one copy less.
+  expect(third).toBeGreaterThan(10);
+  expect([copiesOf('red') - third, copiesOf('green') - third]).toEqual([1, 1]);
+  expect(await text(`${card} header b`)).toBe(`Placed ${shapes.length - 4}`);
 });

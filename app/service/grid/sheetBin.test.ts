@@ -13,7 +13,9 @@ const binOf = (job: SheetChoices, productType = 'keyring', type: 'circle' | 'L' 
 
 test.each([
   ['round marks', {}, 'keyring', 'L', { corners: 36, left: 5 }],
-  ['lines at the corners of a sticker sheet', {}, 'Sticker', 'L', { corners: 4, left: 5 }],
+  ['lines at the corners of a sticker sheet', {}, 'Sticker', 'L', { corners: 20, left: 5 }],
+  ['lines within the border', { sheetPadding: 40 }, 'sticker', 'L', { corners: 4, left: 40 }],
+  ['lines switched off', { registerMark: 0 }, 'sticker', 'L', { corners: 4, left: 5 }],
   ['round marks on a sticker sheet', {}, 'sticker', 'circle', { corners: 36, left: 5 }],
   ['marks switched off', { registerMark: 0 }, 'keyring', 'circle', { corners: 4, left: 5 }],
   ['no border', { sheetPadding: 0 }, 'keyring', 'circle', { corners: 36, left: 0 }],

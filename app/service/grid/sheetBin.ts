@@ -1,17 +1,20 @@
 import { subtract } from '../../shared/geometry/clipper.ts';
 import { type Path, signedArea, toPath, toPolygon } from '../../shared/geometry/path.ts';
-import { type BinPolygon, cornersOf, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
+import { type BinPolygon, type Box, cornersOf, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
 import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
+import { markedCorners } from '../../shared/nest/markedCorners.ts';
 import { perMM } from '../../shared/units.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 
-/** A sheet with its border and its round register marks, all in nesting units. */
+/** A sheet with its border and its register marks, all in nesting units. */
 export interface SheetLayout {
   width: number;
   height: number;
   border: number;
-  /** None where the marks are thin lines at the sheet's corners, or switched off. */
+  /** Round ones. */
   marks: { radius: number; margin: number; gap: number } | null;
+  /** What L-shaped marks take of the corners, with the gap around them. */
+  markedCorners: Box[];
 }
 
 /** What a job may choose for itself: the sheet in nesting units, all other lengths in millimetres. */
@@ -29,37 +32,43 @@ const SCALE = 1000;
 
 export function sheetLayout(job: SheetChoices, options: NestOptions, productType?: string | null): SheetLayout {
   const units = (millimetres: number) => millimetres * perMM * options.nestRatio;
-  const diameter = job.registerMark ?? options.registerMark ?? 10;
-  const lines = productType?.toLowerCase() === 'sticker' && options.registerMarkType !== 'circle';
+  const width = job.sheetWidth || units(600);
+  const height = job.sheetHeight || units(400);
+  const diameter = job.registerMark ?? options.registerMark ?? 10; // Of all marks: 0 where they are switched off.
+  const gap = options.gap ?? 2.1;
+  const margin = units(job.registerMarkMargin ?? options.registerMarkMargin ?? 2.5);
+  const areLines = productType?.toLowerCase() === 'sticker' && options.registerMarkType !== 'circle';
+  const corners = diameter > 0 && areLines ? markedCorners(options, width / units(1), height / units(1)) : [];
   return {
-    width: job.sheetWidth || units(600),
-    height: job.sheetHeight || units(400),
+    width,
+    height,
     border: units(job.sheetPadding ?? options.nestBinPadding ?? 5),
-    marks:
-      lines || !(diameter > 0)
-        ? null
-        : {
-            radius: units(diameter / 2),
-            margin: units(job.registerMarkMargin ?? options.registerMarkMargin ?? 2.5),
-            gap: units(options.gap ?? 2.1),
-          },
+    marks: diameter > 0 && !areLines ? { radius: units(diameter / 2), margin, gap: units(gap) } : null,
+    markedCorners: corners.map(({ minX, minY, maxX, maxY }) => ({
+      minX: units(minX - gap),
+      minY: units(minY - gap),
+      maxX: units(maxX + gap),
+      maxY: units(maxY + gap),
+    })),
   };
 }
 
 /**
- * Where parts may lie: the sheet less its border, with a round notch at each corner that keeps them the gap away from
- * the register mark there. Remnants for later groups are cut out of it.
+ * Where parts may lie: the sheet less its border, with a notch at each corner that keeps them the gap away from the
+ * register mark there. Remnants for later groups are cut out of it.
  */
 export function sheetBin(layout: SheetLayout, logger: Pick<ServiceLogger, 'warn' | 'error'>): BinPolygon {
-  const { width, height, border, marks } = layout;
+  const { width, height, border, marks, markedCorners } = layout;
   if (width <= 2 * border || height <= 2 * border) return cornersOf({ minX: 0, minY: 0, maxX: width, maxY: height });
   const inner = cornersOf({ minX: border, minY: border, maxX: width - border, maxY: height - border });
-  if (!marks) return inner;
+  if (!marks && markedCorners.length === 0) return inner;
   try {
-    const notch = notchRadius(border, marks);
+    const notches = marks
+      ? inner.map((corner) => circle(corner, notchRadius(border, marks)))
+      : markedCorners.map(cornersOf);
     const pieces = subtract(
       [toPath(inner, SCALE)],
-      inner.map((corner) => toPath(circle(corner, notch), SCALE)),
+      notches.map((notch) => toPath(notch, SCALE)),
     );
     const largest = pieces.reduce<Path | null>((best, piece) => {
       return best && signedArea(best) >= signedArea(piece) ? best : piece;

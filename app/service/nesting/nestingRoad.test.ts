@@ -123,9 +123,10 @@ it('makes the production PDF of stickers', async () => {
 
   const { nestedPdfPath } = await road.confirm(result);
   expect(basename(nestedPdfPath!)).toMatch(/^s_\d{6}_001\.pdf$/);
-  open(nestedPdfPath!);
+  const standingAlone = readSilhouette(open(nestedPdfPath!), 150);
+  expect(standingAlone).toHaveLength(item.quantity + 4); // The marks are L-shaped, one in each corner.
   expect(separationsIn(nestedPdfPath!)).toContain('CutContour');
-  expect(recordedCopies('sticker')).toEqual([5]);
+  expect(recordedCopies('sticker')).toEqual([item.quantity]);
 }, 60_000);
 
 it('leaves every part in the queue when the PDF could not be made', async () => {

@@ -1,4 +1,5 @@
 import type { PlacedSheetBox, SheetBox } from '../../shared/channels/index.ts';
+import type { Box } from '../../shared/geometry/polygon.ts';
 
 interface Rect {
   x: number;
@@ -27,6 +28,14 @@ export class MaxRects {
   /** The used share of the sheet. */
   get fillRate(): number {
     return this.placed.reduce((area, { w, h }) => area + w * h, 0) / (this.sheetW * this.sheetH);
+  }
+
+  /** Boxes will lie the gap away from this area, which may reach beyond the sheet. */
+  block({ minX, minY, maxX, maxY }: Box): void {
+    const [x, y, right, bottom] = [minX, minY, maxX + this.padding, maxY + this.padding].map((length) =>
+      Math.round(length * PER_MM),
+    ) as [number, number, number, number];
+    this.#occupy({ x, y, w: right - x, h: bottom - y });
   }
 
   /** False when no free rectangle takes the box. */

@@ -96,6 +96,17 @@ test('boxes keep their gap on a mixed sheet and none is lost', () => {
   expect(gaps.reduce((a, b) => Math.min(a, b))).toBeCloseTo(3, 6);
 });
 
+test.each([
+  { name: 'straight rows without the box on it', boxes: copies(40, 18, 18), firstPage: 19 },
+  { name: 'boxes around it', boxes: copies(3, 70, 60), firstPage: 1 },
+])('a taken area stays free: $name', ({ boxes, firstPage }) => {
+  const taken = [{ minX: -5, minY: -5, maxX: 5, maxY: 8 }];
+  const { pages } = nestBoxes(boxes, 100, 80, { padding: 2, taken });
+  expect(pages[0]).toHaveLength(firstPage);
+  expect(pages.flat()).toHaveLength(boxes.length);
+  for (const { x, y } of pages.flat()) expect(Math.max(x - 5, y - 8)).toBeGreaterThanOrEqual(2);
+});
+
 test('a size that is no number ends unplaced, without a reason and without an endless run', () => {
   const { unplaced, pages } = nestBoxes([{ id: 'odd', w: Number.NaN, h: 10 }, ...copies(1, 10, 10)], 100, 100);
   expect(unplaced.map(({ id, reason }) => [id, reason])).toEqual([['odd', undefined]]);

@@ -1,4 +1,5 @@
 import type { PlacedSheetBox, SheetBox, SheetLayout } from '../../shared/channels/index.ts';
+import type { Box } from '../../shared/geometry/polygon.ts';
 import { MaxRects } from './MaxRects.ts';
 
 export interface BoxNestOptions {
@@ -10,6 +11,8 @@ export interface BoxNestOptions {
   rotate?: boolean;
   /** Longest boxes first. */
   sort?: boolean;
+  /** Areas of every sheet, measured from its margin, from which boxes keep the gap away. */
+  taken?: readonly Box[];
 }
 
 /** Packs rectangular boxes onto as many sheets of a fixed size as they need. Lengths are millimetres. */
@@ -17,7 +20,7 @@ export function nestBoxes(
   boxes: readonly SheetBox[],
   sheetW: number,
   sheetH: number,
-  { padding = 3, margin = 0, rotate = true, sort = true }: BoxNestOptions = {},
+  { padding = 3, margin = 0, rotate = true, sort = true, taken = [] }: BoxNestOptions = {},
 ): SheetLayout {
   const width = exact(sheetW - 2 * margin);
   const height = exact(sheetH - 2 * margin);
@@ -31,13 +34,15 @@ export function nestBoxes(
   const pages: PlacedSheetBox[][] = [];
   while (waiting.length > 0) {
     // The last box of a row and of a column needs no gap behind it: the sheet is larger by that gap.
-    const sheet = new MaxRects(width + padding, height + padding, padding);
-    waiting = waiting.filter((box) => !insertEitherWay(sheet, box, rotate));
-    if (sheet.placed.length === 0) {
+    const emptySheet = () => new MaxRects(width + padding, height + padding, padding);
+    const page = fillSheet(waiting, emptySheet, taken, rotate);
+    if (page.length === 0) {
       unplaced.push(...waiting);
       break;
     }
-    pages.push(sheet.placed.map((box) => ({ ...box, x: exact(box.x + margin), y: exact(box.y + margin) })));
+    const used = new Set(page.map(({ box }) => box));
+    waiting = waiting.filter((box) => !used.has(box));
+    pages.push(page.map(({ placed }) => ({ ...placed, x: exact(placed.x + margin), y: exact(placed.y + margin) })));
   }
 
   return {
@@ -57,6 +62,41 @@ export function nestBoxes(
 function exact(length: number): number {
   return Math.round(length * 1e6) / 1e6;
 }
+
+interface PackedBox {
+  box: SheetBox;
+  placed: PlacedSheetBox;
+}
+
+/** Where areas are taken, straight rows without the boxes on them often hold more than rows around them. */
+function fillSheet(
+  boxes: readonly SheetBox[],
+  emptySheet: () => MaxRects,
+  taken: readonly Box[],
+  rotate: boolean,
+): PackedBox[] {
+  const sheet = emptySheet();
+  const packed = pack(boxes, sheet, rotate);
+  if (taken.length === 0) return packed;
+  const inRows = packed.filter(({ placed }) => !taken.some((area) => isTooClose(placed, area, sheet.padding)));
+  const sheetWithAreas = emptySheet();
+  for (const area of taken) sheetWithAreas.block(area);
+  const around = pack(boxes, sheetWithAreas, rotate);
+  return areaOf(inRows) > areaOf(around) ? inRows : around;
+}
+
+function pack(boxes: readonly SheetBox[], sheet: MaxRects, rotate: boolean): PackedBox[] {
+  return boxes
+    .filter((box) => insertEitherWay(sheet, box, rotate))
+    .map((box, index) => ({ box, placed: sheet.placed[index]! }));
+}
+
+function isTooClose({ x, y, w, h }: PlacedSheetBox, { minX, minY, maxX, maxY }: Box, gap: number): boolean {
+  const between = Math.max(minX - (x + w), x - maxX, minY - (y + h), y - maxY);
+  return exact(between) < exact(gap);
+}
+
+const areaOf = (page: readonly PackedBox[]) => page.reduce((area, { box }) => area + box.w * box.h, 0);
 
 function insertEitherWay(sheet: MaxRects, box: SheetBox, rotate: boolean): boolean {
   if (sheet.insert(box)) return true;

@@ -1,4 +1,5 @@
 import type { RegisterMark, SheetItem, WhiteUnder } from '../engineCommands.ts';
+import type { Box } from '../geometry/polygon.ts';
 import type { PackedSheet } from '../nest/sheetNesting.ts';
 import type { Outcome } from './outcome.ts';
 
@@ -48,7 +49,7 @@ export interface SheetChannels {
     boxes: SheetBox[];
     sheetW: number;
     sheetH: number;
-    options?: { padding?: number; margin?: number; rotate?: boolean; sort?: boolean };
+    options?: { padding?: number; margin?: number; rotate?: boolean; sort?: boolean; taken?: readonly Box[] };
   }) => SheetLayout;
   'sheet:createNestPdf': (order: SheetPdfOrder) => Outcome<{ output: string; count: number }>;
   /** Writes a sheet, puts it on record and takes its copies off the list; what is cut off goes on at the next start. */

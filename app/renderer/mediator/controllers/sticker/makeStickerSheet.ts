@@ -12,7 +12,9 @@ import { loadRecord } from '../common/settingsWindow.ts';
 import { CORNER_MARKS } from '../sheetNesting/sheetSettings.ts';
 import {
   areaInside,
+  areasOfMarks,
   copiesFor,
+  fitsInto,
   type KnownSizes,
   knownSizes,
   nextFolderName,
@@ -83,10 +85,13 @@ async function pack(pdf: StickerPdf, options: StickerSheetOptions) {
     boxes: copiesFor(area, options.gap, pdf),
     sheetW: area.w,
     sheetH: area.h,
-    options: { padding: options.gap, margin: 0, rotate: true, sort: false },
+    options: { padding: options.gap, margin: 0, rotate: true, sort: false, taken: areasOfMarks(options) },
   });
   const [first = []] = pages;
-  if (first.length === 0) throw new NoStickerSheet(t('stickerSheetNest.noPlacement'));
+  if (first.length === 0) {
+    const isTooLarge = !fitsInto(area, pdf.size);
+    throw new NoStickerSheet(t(isTooLarge ? 'stickerSheetNest.noPlacement' : 'stickerSheetNest.noPlacementForMarks'));
+  }
   return first;
 }
 

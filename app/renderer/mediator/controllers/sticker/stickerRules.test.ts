@@ -31,18 +31,17 @@ it.each([
   expect(resolutionWarning(part({ fail_reason }))).toBe('');
 });
 
-it('offers more copies than a sheet holds, with the pages of the PDF in turn, and places them inside the margins', () => {
+it('offers more copies than a sheet holds, and places them inside the margins with the pages of the PDF in turn', () => {
   const options = valuesOf(stickerSheetFields, { marginLeft: 0, marginTop: 7.5 });
   const pdf = { uuid: 'a', folder: '/a', file: 'original.pdf', size: { w: 50, h: 30 }, pageCount: 3 };
   const copies = copiesFor(areaInside(valuesOf(stickerSheetFields, null)), 2, pdf);
   expect(copies).toHaveLength(282);
-  expect(copies.slice(0, 4).map(({ page }) => page)).toEqual([0, 1, 2, 0]);
   expect(copiesFor({ w: 590, h: 390 }, 2, { ...pdf, size: { w: 300, h: 300 } })).toHaveLength(10);
 
   const turned = { ...copies[1]!, x: 10.004, y: 2, w: 30, h: 50, rotated: true };
-  expect(placedCopies([turned], pdf, options)).toEqual([
-    { folder: '/a', file: 'original.pdf', page: 1, x: 10, y: 9.5, w: 30, h: 50, rot: 90 },
-  ]);
+  const placed = placedCopies([turned, turned, turned, turned], pdf, options);
+  expect(placed[1]).toEqual({ folder: '/a', file: 'original.pdf', page: 1, x: 10, y: 9.5, w: 30, h: 50, rot: 90 });
+  expect(placed.map(({ page }) => page)).toEqual([0, 1, 2, 0]);
 });
 
 it('numbers the folders of a day', () => {

@@ -1,6 +1,8 @@
 import type { PlacedSheetBox, SheetBox } from '../../../../shared/channels/index.ts';
 import type { SheetItem } from '../../../../shared/engineCommands.ts';
+import type { Box } from '../../../../shared/geometry/polygon.ts';
 import type { JobTicket } from '../../../../shared/jobs.ts';
+import { markedCorners } from '../../../../shared/nest/markedCorners.ts';
 import type { StickerSheetOptions } from '../../../../shared/settings/stickers.ts';
 
 /** Lengths are millimetres. */
@@ -31,27 +33,46 @@ export function areaInside({
   return { w: width - marginLeft - marginRight, h: height - marginTop - marginBottom };
 }
 
-/** About twice as many copies as fit, so that the first sheet becomes full. They show the pages of the PDF in turn. */
-export function copiesFor(area: Size, gap: number, { uuid, file, size, pageCount }: StickerPdf): SheetBox[] {
+/** Upright or on its side. */
+export function fitsInto(area: Size, { w, h }: Size): boolean {
+  return (w <= area.w && h <= area.h) || (h <= area.w && w <= area.h);
+}
+
+/** What the register marks take of that area. */
+export function areasOfMarks(options: StickerSheetOptions): Box[] {
+  const { registerMarkEnabled, width, height, marginLeft, marginTop } = options;
+  const corners = registerMarkEnabled ? markedCorners(options, width, height) : [];
+  return corners.map(({ minX, minY, maxX, maxY }) => ({
+    minX: minX - marginLeft,
+    minY: minY - marginTop,
+    maxX: maxX - marginLeft,
+    maxY: maxY - marginTop,
+  }));
+}
+
+/** About twice as many copies as fit, so that the first sheet becomes full. */
+export function copiesFor(area: Size, gap: number, { uuid, file, size }: StickerPdf): SheetBox[] {
   const fitting = Math.ceil((area.w * area.h) / ((size.w + gap) * (size.h + gap)));
   return Array.from({ length: Math.max(8, fitting * 2 + 4) }, (_, index) => ({
     id: `${uuid}_${index + 1}`,
     file,
     ...size,
-    page: index % pageCount,
   }));
 }
 
-/** The copies as the sheet's PDF takes them: from the sheet's corner, not from the margins. */
+/**
+ * The copies as the sheet's PDF takes them: from the sheet's corner, not from the margins. They show the pages of the
+ * sticker's PDF in turn.
+ */
 export function placedCopies(
   copies: readonly PlacedSheetBox[],
-  { folder, file }: StickerPdf,
+  { folder, file, pageCount }: StickerPdf,
   { marginLeft, marginTop }: StickerSheetOptions,
 ): SheetItem[] {
-  return copies.map(({ x, y, w, h, page, rotated }) => ({
+  return copies.map(({ x, y, w, h, rotated }, index) => ({
     folder,
     file,
-    page: page as number,
+    page: index % pageCount,
     x: toHundredths(x + marginLeft),
     y: toHundredths(y + marginTop),
     w,
