@@ -46,7 +46,7 @@ test('a PDF whose copy is of unknown origin stays, and the report will say so', 
 test('nothing is deleted from a hot folder that stands in for the save folder', () => {
   const settings = valuesOf(customerIntakeFields, { originalsMode: 'discard', savePath: ' ' });
   expect(originalsPolicy(settings, '/hot')).toMatchObject({ mode: 'keep', downgraded: true, baseDir: '/hot' });
-  expect(originalsPolicy({ ...settings, savePath: '/intake' }, null)).toMatchObject({
+  expect(originalsPolicy({ ...settings, savePath: '/intake' }, '/intake')).toMatchObject({
     mode: 'discard',
     retentionDays: 7,
   });

@@ -2,13 +2,13 @@
 import type { CustomerIntakeSettings } from '../settings/customerIntake.ts';
 import type { OriginalsPolicy } from './receivedFile.ts';
 
-/** The policy of a file, settled when it is announced; without a base folder there is none to put files aside in. */
+/** The policy of a file, settled when it is announced. */
 export function originalsPolicy(
   settings: Pick<
     CustomerIntakeSettings,
     'originalsMode' | 'discardRetention' | 'discardRetentionDays' | 'savePath' | 'unzip'
   >,
-  baseDir: string | null,
+  baseDir: string,
 ): OriginalsPolicy {
   // Without a save folder files lie in a hot folder, where nothing may be deleted.
   const downgraded = settings.originalsMode === 'discard' && settings.savePath.trim() === '';

@@ -47,7 +47,7 @@ export interface OriginalsPolicy {
   retentionDays: number;
   /** Originals were not to be kept, but without a save folder they are. */
   downgraded: boolean;
-  baseDir: string | null;
+  baseDir: string;
   unzip: boolean;
 }
 

@@ -4,10 +4,13 @@ import { extname, join } from 'node:path';
 import { finalFixName, isAiName, isIntakePdfName, outlineNamesOf } from '../../../shared/intake/madeNames.ts';
 import { isSubfolder } from '../../../shared/intake/originals.ts';
 
-/** The name, or the first numbered one that nothing in the folder has. Only the move lock keeps it free. */
-export async function uniqueFileName(folder: string, name: string): Promise<string> {
+/**
+ * The name, or the first numbered one that nothing in the folder has, with the given ending either. Only the move lock
+ * keeps it free.
+ */
+export async function uniqueFileName(folder: string, name: string, ending = ''): Promise<string> {
   const taken = namesOf(await entriesOf(folder));
-  return firstFree(name, (candidate) => taken.has(keyOf(candidate)));
+  return firstFree(name, (candidate) => taken.has(keyOf(candidate)) || taken.has(keyOf(candidate + ending)));
 }
 
 /**

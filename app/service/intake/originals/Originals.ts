@@ -1,0 +1,128 @@
+import { type HandledFile, originalsPolicy, placementAction } from '../../../shared/intake/originals.ts';
+import { type PlacementOutcome, placementSummary } from '../../../shared/intake/placement.ts';
+import type { IntakeFileRef, OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
+import { SerialQueue } from '../../../shared/serial.ts';
+import type { IntakeCore } from '../IntakeCore.ts';
+import type { ReceivedFile } from '../steps.ts';
+import { discardOriginal, type HeldFile } from './discardOriginal.ts';
+import { copyIntoOriginals, moveIntoCustomerSubdir } from './putAside.ts';
+import { noHolding, type TemporaryHolding } from './TemporaryHolding.ts';
+
+/** A file whose handling is over, and what came of it. */
+export interface FileToPlace extends HandledFile {
+  policy: OriginalsPolicy;
+  filePath: string;
+  targetDir: string;
+  /** The name of its fixed copy. */
+  finalName?: string | null;
+}
+
+/**
+ * Puts received files where the shop wants them once intake has made what it needs of them. Whatever fails, the file stays
+ * where it was and the caller goes on.
+ */
+export class Originals {
+  /** Files that are neither inspected nor unpacked, one after another. */
+  readonly #others = new SerialQueue();
+
+  constructor(
+    private readonly core: IntakeCore,
+    private readonly holding: TemporaryHolding = noHolding,
+  ) {}
+
+  /** For a file that is announced now. It holds to the end, whatever the settings become. */
+  async policy(baseDir: string): Promise<OriginalsPolicy> {
+    const policy = originalsPolicy(await this.core.settings(), baseDir);
+    if (policy.downgraded) {
+      this.core.logger.warn('[R2Service] 원본 보관 안 함(B)인데 고객 저장 경로가 비어 있음 — 지금처럼(keep)으로 처리');
+      this.core.notice('discard_needs_save_path');
+    }
+    return policy;
+  }
+
+  /** Puts the file away and tells its jobs where it is. */
+  async placeAndApply(file: FileToPlace & { ref: IntakeFileRef; jobId?: string | null }): Promise<PlacementOutcome> {
+    const outcome = await this.#place(file);
+    this.#apply(outcome, file.ref, file.jobId);
+    return outcome;
+  }
+
+  /** Deletes a held original, when `pendingDiscard` says so and everything that is left of it is safe. */
+  async finishDiscard(file: HeldFile & { ref: IntakeFileRef; jobId?: string | null }): Promise<PlacementOutcome> {
+    const outcome = await discardOriginal(this.core, this.holding, file);
+    this.#apply(outcome, file.ref, file.jobId);
+    return outcome;
+  }
+
+  /** For a received file that nothing else is done to. */
+  async placeOther({
+    filePath,
+    targetDir,
+    ref,
+    policy,
+  }: Pick<ReceivedFile, 'filePath' | 'targetDir' | 'ref' | 'policy'>): Promise<void> {
+    if (policy.mode === 'keep') return;
+    await this.#others.run(() => this.placeAndApply({ filePath, targetDir, ref, policy, type: 'other' }));
+  }
+
+  async #place(file: FileToPlace): Promise<PlacementOutcome> {
+    const { policy, filePath, targetDir, type, fromArchive } = file;
+    const decision = placementAction(policy, file);
+    const outcome: PlacementOutcome = {
+      mode: policy.mode,
+      ...decision,
+      ok: true,
+      path: filePath,
+      ...(fromArchive && { fromArchive }),
+      ...(type === 'zip' && { zip: true }),
+    };
+    const { action } = decision;
+    try {
+      switch (action) {
+        case 'stay':
+          return outcome;
+        case 'copy_to_originals':
+          return { ...outcome, ...(await copyIntoOriginals(this.core, filePath, targetDir)) };
+        case 'move_to_originals':
+          return { ...outcome, ...(await moveIntoCustomerSubdir(this.core, filePath, targetDir, 'originals')) };
+        case 'move_to_problem':
+          return { ...outcome, ...(await moveIntoCustomerSubdir(this.core, filePath, targetDir, 'problem')) };
+        case 'stash':
+        case 'discard':
+          return { ...outcome, ...(await this.#hold(file, action === 'stash' ? policy.retentionDays : 0)) };
+      }
+    } catch (error) {
+      this.core.logger.warn('[R2Service] 원본 보관 방식 배치 실패 — 그대로 둠:', { file: filePath, action, error });
+      return { ...outcome, ok: false, code: 'error' };
+    }
+  }
+
+  /** Without days the file waits there until it may be deleted. */
+  async #hold({ policy, filePath, targetDir }: FileToPlace, keepDays: number): Promise<Partial<PlacementOutcome>> {
+    const held = await this.core.withFolderLock(targetDir, () =>
+      this.holding.stash({ baseDir: policy.baseDir, src: filePath, keepDays }),
+    );
+    if (!held.ok) {
+      const { code, error } = held;
+      this.core.logger.warn('[R2Service] 원본 보관 방식: 임시 보관으로 옮기지 못함 — 그대로 둠:', {
+        file: filePath,
+        code,
+        error,
+      });
+      return { ok: false, code };
+    }
+    return {
+      path: held.path,
+      ...(keepDays > 0
+        ? { days: keepDays, ...(held.keepUntil && { keepUntil: held.keepUntil }) }
+        : { pendingDiscard: true, ...(held.holdUntil && { holdUntil: held.holdUntil }) }),
+    };
+  }
+
+  #apply(outcome: PlacementOutcome, ref: IntakeFileRef, jobId: string | null | undefined): void {
+    if (outcome.mode === 'keep') return;
+    const { path } = outcome;
+    this.core.jobs.update(ref.fileKey, { path, summary: { placement: placementSummary(outcome) } });
+    if (jobId && jobId !== ref.fileKey) this.core.jobs.update(jobId, { path });
+  }
+}
