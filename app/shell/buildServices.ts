@@ -8,6 +8,7 @@ import { SheetDBService } from '../service/database/SheetDBService.ts';
 import { PolygonService } from '../service/groupflow/PolygonService.ts';
 import { HotFolderService } from '../service/hotfolder/HotFolderService.ts';
 import { IllustratorMediator } from '../service/illustrator/IllustratorMediator.ts';
+import { R2Service } from '../service/intake/R2Service.ts';
 import { QKIdentityService } from '../service/link/QKIdentityService.ts';
 import { SocketService } from '../service/link/SocketService.ts';
 import { NestingComplete } from '../service/nesting/NestingComplete.ts';
@@ -50,6 +51,7 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, h
     identity: new QKIdentityService(context),
     socket: new SocketService(context),
     podAdmin: new PodAdminService(context, () => adminLoginId(host)),
+    r2: new R2Service(context, (listener) => host.life.onResume(listener)),
     illustrator: new IllustratorMediator(context),
     // Before the clean-up at the end: it finishes sheets that were accepted when the application was cut off.
     nestingComplete: new NestingComplete(context),

@@ -2,19 +2,11 @@ import type { Services } from '../service/base/services.ts';
 import type { CustomerIntake } from '../service/intake/CustomerIntake.ts';
 import type { EngineMessage, EnginePayload } from '../shared/engineCommands.ts';
 
-/** Every service the shell speaks to, by key. One that is not there yet is absent from the registry. */
-export type ServiceTable = Services & Omit<ComingServices, keyof Services>;
+/** The services by key, as the shell knows them: of customer intake it asks only what stands in its interface. */
+export type ServiceTable = Omit<Services, 'r2'> & { r2: CustomerIntake };
 
 export interface ServiceLookup {
   get<K extends keyof ServiceTable>(key: K): ServiceTable[K] | undefined;
-}
-
-/**
- * What the shell asks of services that are still to be built, and no more. A service that adds its own row to
- * the table of the service core replaces the one here.
- */
-interface ComingServices {
-  r2: CustomerIntake;
 }
 
 /** The two ways to run a command of the engine program. */

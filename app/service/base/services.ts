@@ -3,6 +3,7 @@ import type { SheetDBService } from '../database/SheetDBService.ts';
 import type { PolygonService } from '../groupflow/PolygonService.ts';
 import type { HotFolderService } from '../hotfolder/HotFolderService.ts';
 import type { IllustratorMediator } from '../illustrator/IllustratorMediator.ts';
+import type { R2Service } from '../intake/R2Service.ts';
 import type { QKIdentityService } from '../link/QKIdentityService.ts';
 import type { SocketService } from '../link/SocketService.ts';
 import type { NestingComplete } from '../nesting/NestingComplete.ts';
@@ -29,6 +30,7 @@ export interface Services {
   image: StickerService;
   identity: QKIdentityService;
   socket: SocketService;
+  r2: R2Service;
   illustrator: IllustratorMediator;
   nestingComplete: NestingComplete;
   sheetProduction: SheetProduction;

@@ -1,0 +1,169 @@
+import { messageOf } from '../../shared/errors.ts';
+import { announced } from '../../shared/intake/announcement.ts';
+import type { IntakeRowRef } from '../../shared/intake/orderRow.ts';
+import { originalsPolicy } from '../../shared/intake/originals.ts';
+import { config } from '../../shared/mediator/Config.ts';
+import type { PeerMessage, Responds } from '../../shared/mediator/events.ts';
+import { Service, type ServiceContext } from '../base/Service.ts';
+import type { CustomerIntake, DirectIntakeAnswer } from './CustomerIntake.ts';
+import { CustomerDownloads } from './downloads/CustomerDownloads.ts';
+import { dispatchFile } from './downloads/dispatchFile.ts';
+import { CustomerFolders } from './folders/CustomerFolders.ts';
+import { IntakeCore } from './IntakeCore.ts';
+import { Inspection } from './inspection/Inspection.ts';
+import { Recovery } from './Recovery.ts';
+import { intakeKey } from './records/keys.ts';
+import type { ReceivedFile } from './steps.ts';
+
+/** Calls back whenever the computer has woken up. */
+type OnResume = (listener: () => void) => unknown;
+
+/**
+ * Customers' files, from their announcement to their folder and on. Each step is a class of its own; here they are put
+ * together, started and stopped, and asked by the shell.
+ */
+export class R2Service extends Service implements CustomerIntake, Responds<'ServerDownloadKey' | 'SocketReconnect'> {
+  readonly #core: IntakeCore;
+  readonly #folders: CustomerFolders;
+  readonly #inspection: Inspection;
+  readonly #downloads: CustomerDownloads;
+  readonly #recovery: Recovery;
+  #polls: NodeJS.Timeout | undefined;
+
+  constructor(
+    ctx: ServiceContext,
+    private readonly onResume: OnResume,
+  ) {
+    const core = new IntakeCore(ctx);
+    super({ ...ctx, logger: core.logger });
+    this.#core = core;
+    this.#folders = new CustomerFolders(core, async (submitId) => {
+      const record = await core.results.load(intakeKey(submitId));
+      return record?.folder ?? null;
+    });
+    this.#inspection = new Inspection(core);
+    this.#downloads = new CustomerDownloads(core, this.#folders, {
+      originalsPolicy: async (baseDir) => originalsPolicy(await core.settings(), baseDir),
+      receive: (file) => this.#receive(file),
+    });
+    this.#recovery = new Recovery(() => this.#downloads.checkPending(), core.logger);
+  }
+
+  /** What has to be fetched may take hours: nobody waits for that. */
+  override async start(): Promise<void> {
+    await this.#core.results.init();
+    void this.#catchUp();
+  }
+
+  override async stop(): Promise<void> {
+    clearInterval(this.#polls);
+    this.#recovery.stop();
+    await this.flushIntakeResults();
+  }
+
+  async #catchUp(): Promise<void> {
+    this.onResume(() => this.#recovery.trigger('power-resume'));
+    const { intakePollIntervalMs: intervalMs } = config;
+    if (intervalMs > 0) {
+      this.#polls = setInterval(() => this.#recovery.trigger('periodic'), intervalMs).unref();
+      this.logger.log('[R2Service] 주기적 intake 폴 시작:', { intervalMs });
+    } else {
+      this.logger.log('[R2Service] 주기적 intake 폴 비활성(intakePollIntervalMs=0)');
+    }
+    await this.#downloads.cleanUp();
+    await this.#recovery.run('start');
+  }
+
+  async respondToServerDownloadKey(message: PeerMessage): Promise<void> {
+    const source = announced(message, 'source');
+    this.logger.log('[R2Service] DOWNLOAD_KEY received:', { source, key: announced(message, 'key', 'downloadKey') });
+    if (source === 'customer_intake') await this.#downloads.receive(message);
+  }
+
+  respondToSocketReconnect(): void {
+    this.#recovery.trigger('socket-reconnect');
+  }
+
+  #receive(file: ReceivedFile): void {
+    dispatchFile(file, {
+      inspect: (order) => this.#inspection.queue(order),
+      placeOther: ({ ref }) => void this.#core.results.markProcessed(ref),
+    });
+  }
+
+  // ---- What the shell asks ----------------------------------------------------------------------
+
+  async flushIntakeResults(): Promise<void> {
+    await this.#core.results.flush().catch((error) => {
+      this.logger.warn('[R2Service] 결과 기록 저장 실패:', messageOf(error));
+    });
+  }
+
+  intakeJobSnapshot() {
+    return this.#core.jobs.snapshot();
+  }
+
+  resolveIntakeFolderLadder(...submission: Parameters<CustomerIntake['resolveIntakeFolderLadder']>) {
+    return this.#folders.resolveIntakeFolderLadder(...submission);
+  }
+
+  async getIntakeResultSummaries(rows: readonly Pick<IntakeRowRef, 'submit_id'>[]) {
+    return rows.map(({ submit_id }) => ({ submit_id, status: 'none' }));
+  }
+
+  async getIntakeResultDetail() {
+    return null;
+  }
+
+  async addDirectIntake(): Promise<DirectIntakeAnswer> {
+    return { accepted: 0, rejected: {}, error: 'unavailable' };
+  }
+
+  async listDirectIntakes() {
+    return [];
+  }
+
+  async getDirectIntakeDetail() {
+    return null;
+  }
+
+  async directIntakeFolder() {
+    return null;
+  }
+
+  async deleteDirectIntakes(ids: readonly string[]) {
+    return { deleted: [], busy: [], missing: [...ids] };
+  }
+
+  // Copies for printing, imposition and outlining are switched off: nothing waits and nothing is supported.
+
+  shutdownOutlineQueue(): void {}
+
+  intakeOutlineStatus() {
+    return null;
+  }
+
+  intakeOutlineRow() {
+    return null;
+  }
+
+  async retryPrintCopyNow() {
+    return 0;
+  }
+
+  async retryImposeSendNow() {
+    return 0;
+  }
+
+  async outlineEngineSupported() {
+    return false;
+  }
+
+  async checkOutlinePath() {
+    return null;
+  }
+
+  async applyOutlineSettings() {
+    return null;
+  }
+}

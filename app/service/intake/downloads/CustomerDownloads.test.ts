@@ -1,0 +1,95 @@
+import { randomBytes } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { originalsPolicy } from '../../../shared/intake/originals.ts';
+import { config } from '../../../shared/mediator/Config.ts';
+import { WebServiceStandIn } from '../../../testing/WebServiceStandIn.ts';
+import { CustomerFolders } from '../folders/CustomerFolders.ts';
+import { intakeStage } from '../intakeStage.ts';
+import type { ReceivedFile } from '../steps.ts';
+import { CustomerDownloads } from './CustomerDownloads.ts';
+
+config.intakeRetryMs = [5, 5, 5];
+config.intakeMaxConcurrent = 2;
+
+let web: WebServiceStandIn;
+let stage: ReturnType<typeof intakeStage>;
+let downloads: CustomerDownloads;
+let received: ReceivedFile[];
+beforeEach(async () => {
+  web = await new WebServiceStandIn().open();
+  config.intakeStatusUrl = `${web.origin}/bridge/api/intake_status/`;
+  config.intakePendingUrl = `${web.origin}/bridge/api/intake_pending/`;
+  stage = intakeStage();
+  await stage.set({});
+  stage.bus.addObserver('GetQkIdentity', null, () => ({ qk_id: 'shop' }));
+  received = [];
+  downloads = new CustomerDownloads(stage.core, new CustomerFolders(stage.core, async () => null), {
+    originalsPolicy: async (baseDir) => originalsPolicy(await stage.core.settings(), baseDir),
+    receive: (file) => void received.push(file),
+  });
+});
+afterEach(() => web.close());
+
+/** Each file below the base folder with its content. */
+function files(): Record<string, string> {
+  const paths = readdirSync(stage.base, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  return Object.fromEntries(
+    paths.map(({ name, parentPath }) => [name, readFileSync(join(parentPath, name), 'latin1')]),
+  );
+}
+
+const reports = (code: unknown) =>
+  web.requests.filter(({ body }) => body['content_code'] === code).map(({ body }) => body['status']);
+
+test('a file that is announced several times before it is there comes once', async () => {
+  const content = randomBytes(200_000);
+  const file = web.addIntakeFile(web.serveFile('a', content, 'cut', 'cut'), { file_name: 'cover.pdf' });
+  const other = web.addIntakeFile(web.serveFile('b', content, 'cut'), { file_name: 'cover.pdf' });
+  // The last ones find no slot before the first have ended.
+  const all = [file, file, other, file, other].map((each) => downloads.receive(each));
+  await Promise.all([...all, downloads.checkPending()]);
+
+  const text = content.toString('latin1');
+  expect(files()).toEqual({ '김하나_1234_cover.pdf': text, '김하나_1234_cover (1).pdf': text });
+  expect(reports(file['content_code']).indexOf('done')).toBe(reports(file['content_code']).length - 1);
+  expect(received.map(({ ref }) => ref.file).sort()).toEqual(Object.keys(files()).sort());
+
+  await downloads.receive(file);
+  expect(Object.keys(files())).toHaveLength(3);
+});
+
+test('files without an id are told apart, though their names have no letter that a key can have', async () => {
+  const names = ['가나다.pdf', '라마바.pdf'];
+  const facts = { content_code: undefined, key: undefined };
+  const announced = names.map((name) =>
+    web.addIntakeFile(web.serveFile(name, Buffer.from(name)), { ...facts, file_name: name }),
+  );
+  await Promise.all(announced.map((file) => downloads.receive(file)));
+  expect(
+    Object.values(files())
+      .map((text) => Buffer.from(text, 'latin1').toString())
+      .sort(),
+  ).toEqual(names);
+});
+
+test('the whole list is known before its first file is fetched; one that fails is fetched with the next list', async () => {
+  const broken = Array(4).fill('unavailable' as const);
+  for (const name of ['a', 'b', 'c']) {
+    const address = web.serveFile(name, Buffer.from(name), ...(name === 'b' ? broken : []));
+    web.addIntakeFile(address, { file_name: `${name}.pdf`, memo: name });
+  }
+  const states: string[][] = [];
+  stage.bus.addObserver('IntakeJobStatus', null, ({ jobs }) => void states.push(jobs.map(({ state }) => state)));
+
+  expect(await downloads.checkPending()).toBe(3);
+  expect(Object.keys(files())).toHaveLength(2);
+  await vi.waitFor(() => expect(states.at(-1)).toEqual(['done', 'failed', 'done']));
+  expect(states.find((jobs) => jobs.includes('running'))).toEqual(['running', 'queued', 'queued']);
+  expect(reports('content-2')).toEqual(['downloading', 'failed']);
+
+  expect(await downloads.checkPending()).toBe(1);
+  expect(Object.values(files()).sort()).toEqual(['a', 'b', 'c']);
+  expect(await downloads.checkPending()).toBe(0);
+});

@@ -1,0 +1,207 @@
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { messageOf } from '../../../shared/errors.ts';
+import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
+import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
+import type { IntakeOrderInfo, OrderIdentity, OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
+import { intakeReceiveName } from '../../../shared/intake/receivedNames.ts';
+import { config } from '../../../shared/mediator/Config.ts';
+import type { PeerMessage } from '../../../shared/mediator/events.ts';
+import { runtime } from '../../base/runtime.ts';
+import type { CustomerFolders } from '../folders/CustomerFolders.ts';
+import { uniqueIntakeName } from '../folders/freeNames.ts';
+import type { IntakeCore } from '../IntakeCore.ts';
+import { Semaphore } from '../Semaphore.ts';
+import type { ReceivedFile } from '../steps.ts';
+import { type AnnouncedFile, announcedFile } from './announcedFile.ts';
+import { downloadWithResume } from './downloadWithResume.ts';
+import { moveIntoFolder } from './moveIntoFolder.ts';
+import { fetchPending } from './pendingFiles.ts';
+import { reportIntakeStatus } from './reportIntakeStatus.ts';
+
+const KEEP_PARTS_MS = 7 * 86_400_000;
+
+interface NextSteps {
+  originalsPolicy(baseDir: string): Promise<OriginalsPolicy>;
+  /** Goes on with a file that has come to lie in its folder. */
+  receive(file: ReceivedFile): void;
+}
+
+interface Download extends AnnouncedFile {
+  jobId: string;
+  /** What the file is to be called. */
+  fileName: string;
+  targetDir: string;
+  id: OrderIdentity | null;
+  order: IntakeOrderInfo;
+  policy: OriginalsPolicy;
+  /** For the log: how we heard of it. */
+  label: string;
+}
+
+/** What is known of a file for as long as any download of it waits or runs: it may be announced several times. */
+interface Claim {
+  downloads: number;
+  isFetching: boolean;
+  isStored: boolean;
+}
+
+/** Brings the files that customers upload into their folders. */
+export class CustomerDownloads {
+  readonly #slots = new Semaphore(config.intakeMaxConcurrent);
+  readonly #claims = new Map<string, Claim>();
+  /** A list that was asked for before that may still name them. */
+  #storedSinceAsked = new Set<string>();
+
+  constructor(
+    private readonly core: IntakeCore,
+    private readonly folders: CustomerFolders,
+    private readonly next: NextSteps,
+  ) {}
+
+  /** Done when the download has ended. */
+  async receive(message: PeerMessage): Promise<void> {
+    const file = announcedFile(message);
+    if (!file) return this.core.logger.warn('[R2Service] customer_intake: signed_url 없음 — skip');
+    const baseDir = await this.folders.resolveIntakeDir();
+    if (!baseDir) {
+      return this.core.logger.error('[R2Service] customer_intake: 저장 경로/핫폴더 모두 없음 — 다운로드 skip');
+    }
+    const policy = await this.next.originalsPolicy(baseDir);
+    await this.#run(await this.#add(message, file, baseDir, policy, 'customer_intake 다운로드'));
+  }
+
+  /** Fetches what the web service still holds for us, and answers how many files that were. It never fails. */
+  async checkPending(): Promise<number> {
+    const { logger } = this.core;
+    try {
+      this.#storedSinceAsked = new Set();
+      const pending = await fetchPending(this.core);
+      if (pending.length === 0) return 0;
+      const baseDir = await this.folders.resolveIntakeDir();
+      if (!baseDir) {
+        logger.error('[R2Service] intake 복구: 저장 경로 없음 — skip');
+        return 0;
+      }
+      const policy = await this.next.originalsPolicy(baseDir);
+      const downloads: Download[] = [];
+      for (const item of pending) {
+        const file = announcedFile(item);
+        if (!file) logger.warn('[R2Service] intake 복구: signed_url 없음 — skip:', item['content_code']);
+        else if (!this.#storedSinceAsked.has(file.key)) {
+          downloads.push(await this.#add(item, file, baseDir, policy, 'intake 복구'));
+        }
+      }
+      for (const download of downloads) await this.#run(download);
+      return pending.length;
+    } catch (error) {
+      logger.error('[R2Service] checkInitialIntakeDownloads 실패:', messageOf(error));
+      return 0;
+    }
+  }
+
+  /** Removes what nobody has gone on with for a week. */
+  async cleanUp(): Promise<void> {
+    const folder = partsDir();
+    for (const name of await readdir(folder).catch(() => [])) {
+      const path = join(folder, name);
+      const changed = await stat(path).catch(() => null);
+      const isOld = changed !== null && changed.mtimeMs < Date.now() - KEEP_PARTS_MS;
+      if (name.endsWith('.part') && isOld) await rm(path, { force: true }).catch(() => undefined);
+    }
+  }
+
+  /** Settles everything that goes by the settings, so that one file never has two names or two policies. */
+  async #add(
+    source: Readonly<Record<string, unknown>>,
+    file: AnnouncedFile,
+    baseDir: string,
+    policy: OriginalsPolicy,
+    label: string,
+  ): Promise<Download> {
+    const { clientLabel, submittedAt, submitId, contentCode, cleanName } = file;
+    const order = await this.folders.announcedOrder(source);
+    const targetDir = await this.folders.targetDir(baseDir, clientLabel, submittedAt, order);
+    const id = orderIdentity(order);
+    const fileName = intakeReceiveName(cleanName, id);
+    const intake = intakeFolderRef(clientLabel, submittedAt, order, submitId);
+    const about = { file: fileName, folder: targetDir, intake, contentCode, origName: cleanName };
+    const jobId = this.core.jobs.add('download', about);
+
+    const claim = this.#claims.get(file.key) ?? { downloads: 0, isFetching: false, isStored: false };
+    claim.downloads += 1;
+    this.#claims.set(file.key, claim);
+    return { ...file, jobId, fileName, targetDir, id, order, policy, label };
+  }
+
+  async #run(download: Download): Promise<void> {
+    const claim = this.#claims.get(download.key)!;
+    await this.#slots.run(() => this.#fetchOnce(download, claim));
+    claim.downloads -= 1;
+    if (claim.downloads === 0) this.#claims.delete(download.key);
+  }
+
+  async #fetchOnce(download: Download, claim: Claim): Promise<void> {
+    const { jobId, key, contentCode, qkId } = download;
+    const { jobs, logger } = this.core;
+    const report = (status: 'downloading' | 'done' | 'failed') =>
+      reportIntakeStatus(this.core, contentCode, status, qkId);
+    if (claim.isStored) return jobs.drop(jobId);
+
+    jobs.start(jobId);
+    await report('downloading');
+    if (claim.isFetching || claim.isStored) {
+      logger.log('[R2Service] customer_intake 이미 진행 중 — skip:', key);
+      return jobs.drop(jobId);
+    }
+    claim.isFetching = true;
+    const stored = await this.#fetch(download).catch((error: unknown) => ({ reason: messageOf(error) }));
+    claim.isFetching = false;
+    if ('reason' in stored) {
+      logger.error(`[R2Service] ${download.label} 실패:`, stored.reason);
+      await report('failed');
+      return jobs.finish(jobId, 'failed', stored);
+    }
+
+    claim.isStored = true;
+    this.#storedSinceAsked.add(key);
+    const { path, name } = stored;
+    const facts = { submit_id: download.submitId, content_code: contentCode, file: path };
+    logger.log(`[R2Service] ${download.label} 완료:`, facts);
+    await report('done');
+    this.#handOn(download, path, name); // Before the job ends, or its batch could end in between.
+    jobs.finish(jobId, 'done', null, { file: name, path });
+  }
+
+  async #fetch({ key, signedUrl, fileName, targetDir }: Download): Promise<{ path: string; name: string }> {
+    const part = join(partsDir(), `${key}.part`);
+    await mkdir(partsDir(), { recursive: true });
+    const pauses = config.intakeRetryMs;
+    for (let attempt = 1; ; attempt++) {
+      try {
+        await downloadWithResume(signedUrl, part);
+        break;
+      } catch (error) {
+        const wait = pauses[attempt - 1];
+        if (wait === undefined) throw error;
+        this.core.logger.warn(`[R2Service] intake 재시도(${attempt}/${pauses.length}):`, messageOf(error));
+        await pause(wait);
+      }
+    }
+    return moveIntoFolder(this.core, part, targetDir, () => uniqueIntakeName(targetDir, fileName));
+  }
+
+  #handOn(download: Download, filePath: string, file: string): void {
+    const { jobId, targetDir, contentCode, submitId, clientLabel, submittedAt, id, order, policy, cleanName } =
+      download;
+    const intake = intakeFolderRef(clientLabel, submittedAt, order, submitId);
+    const ref = { fileKey: jobId, file, folder: targetDir, intake, contentCode, origName: cleanName };
+    this.next.receive({ filePath, targetDir, contentCode, submitId, id, order, clientLabel, ref, policy });
+  }
+}
+
+/** Downloads that have begun, each under its file's key. */
+function partsDir(): string {
+  return join(runtime().userDataDir, 'intake-tmp');
+}
