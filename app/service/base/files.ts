@@ -19,7 +19,7 @@ export function isFolder(path: string): Promise<boolean> {
 /** Replaces a file whole: a reader sees the old content or the new, never a part, and a failure leaves the old. */
 export async function replaceFile(
   path: string,
-  content: string | Uint8Array,
+  content: string | Uint8Array | Iterable<string>,
   options: { mode?: number } = {},
 ): Promise<void> {
   const temporary = `${path}.${randomUUID().slice(0, 8)}.tmp`;

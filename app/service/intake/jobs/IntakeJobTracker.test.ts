@@ -30,6 +30,7 @@ test('a batch counts files, not jobs, and ends a moment after the last one', () 
   jobs.finish(first, 'done');
   jobs.finish(second, 'failed');
   vi.advanceTimersByTime(1499);
+  expect(sent.at(-1)).toMatchObject({ batch: { done: 2 } });
   const inspect = jobs.add('inspect', { fileKey: first, file: 'a.pdf', folder: '/in' });
   const fix = jobs.add('structfix', { fileKey: first });
   vi.advanceTimersByTime(5000);
@@ -65,20 +66,33 @@ test('progress is told now and then, and only where the total is known', () => {
   const job = jobs.add('inspect');
   jobs.progress(job, 'open', 1, 2);
   jobs.start(job);
-  const before = sent.length;
+  vi.advanceTimersByTime(1);
   for (const total of [0, '9', 8]) jobs.progress(job, 'pages', undefined, total);
-  expect(sent).toHaveLength(before);
-  vi.advanceTimersByTime(500);
-  expect(sent).toHaveLength(before + 1);
-  expect(sent.at(-1)?.jobs[0]).toMatchObject({ phase: 'pages', progress: { done: 0, total: 8 } });
+  vi.advanceTimersByTime(498);
+  expect(sent).toHaveLength(1);
+  vi.advanceTimersByTime(2);
+  expect(sent).toHaveLength(2);
+  expect(sent[1]?.jobs[0]).toMatchObject({ phase: 'pages', progress: { done: 0, total: 8 } });
   jobs.progress(job, null, 1, undefined);
   expect(jobs.snapshot().jobs[0]).toMatchObject({ phase: 'pages', progress: null });
 });
 
-test('with many jobs changes are gathered, and the last one is always told', () => {
-  for (let count = 0; count < 1000; count += 1) jobs.add('download');
-  expect(sent).toHaveLength(200);
-  expect(changes).toHaveLength(1000);
-  vi.advanceTimersByTime(51);
-  expect(sent.map((snapshot) => snapshot.jobs.length).slice(-2)).toEqual([200, 1000]);
+test('a change is told at once, unless there are many jobs', () => {
+  const add = (count: number) => {
+    for (let added = 0; added < count; added += 1) jobs.add('download');
+  };
+  add(200);
+  vi.advanceTimersByTime(1);
+  expect(sent.map((snapshot) => snapshot.jobs.length)).toEqual([200]);
+  jobs.progress('j1', null, 1, 2);
+  jobs.start('j1');
+  vi.advanceTimersByTime(1);
+  expect(sent).toHaveLength(2);
+
+  add(200);
+  vi.advanceTimersByTime(49);
+  expect(sent).toHaveLength(2);
+  vi.advanceTimersByTime(2);
+  expect(sent.at(-1)?.jobs).toHaveLength(400);
+  expect(changes).toHaveLength(401);
 });

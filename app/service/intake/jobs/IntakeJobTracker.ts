@@ -48,7 +48,7 @@ export class IntakeJobTracker {
   #batch: { id: string; startedAt: number } | null = null;
   #ended: EndedBatch | null = null;
   #batchEnd: NodeJS.Timeout | null = null;
-  #sending: NodeJS.Timeout | null = null;
+  #sending: { timer: NodeJS.Timeout; due: number } | null = null;
   #sentAt = Number.NEGATIVE_INFINITY;
 
   constructor(listeners: Listeners = {}) {
@@ -58,7 +58,7 @@ export class IntakeJobTracker {
   /** The new job's id. Without a file key, the job is the first of a new file. */
   add(kind: IntakeJobKind, about: Omit<JobFields, 'summary'> & { fileKey?: string } = {}): string {
     const now = Date.now();
-    if (this.#batchEnd) clearTimeout(this.#batchEnd);
+    clearTimeout(this.#batchEnd ?? undefined);
     this.#batchEnd = null;
     this.#batch ??= { id: `b${++this.#lastBatchNumber}`, startedAt: now };
     const id = `j${++this.#lastJob}`;
@@ -216,15 +216,20 @@ export class IntakeJobTracker {
     this.#sendWithin(coalesceMs(this.#jobs.size));
   }
 
-  /** Sends now, or when that much time has passed since the last snapshot; the one then sent holds all changes. */
+  /**
+   * Sends that long after the last snapshot, but never before the running code has ended: it may be adding a thousand
+   * jobs. The snapshot then sent holds all changes.
+   */
   #sendWithin(intervalMs: number): void {
-    const wait = intervalMs - (performance.now() - this.#sentAt);
-    if (wait <= 0) this.#send();
-    else this.#sending ??= later(wait, () => this.#send());
+    const now = performance.now();
+    const due = Math.max(now, this.#sentAt + intervalMs);
+    if (this.#sending && this.#sending.due <= due) return;
+    clearTimeout(this.#sending?.timer);
+    this.#sending = { timer: later(due - now, () => this.#send()), due };
   }
 
   #send(batchEnded?: EndedBatch): void {
-    if (this.#sending) clearTimeout(this.#sending);
+    clearTimeout(this.#sending?.timer);
     this.#sending = null;
     this.#sentAt = performance.now();
     try {

@@ -4,6 +4,7 @@ import { messageOf } from '../../../shared/errors.ts';
 import type { IntakeJob, IntakeJobKind } from '../../../shared/intake/intakeJobs.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
 import { KeyedQueue } from '../../../shared/serial.ts';
+import { inTurns } from '../../base/inTurns.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { refResultKey } from '../records/keys.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
@@ -28,13 +29,16 @@ const WRITE_DEBOUNCE_MS = 300;
 const WRITE_BYTES_PER_MS = 256;
 const WRITE_DEBOUNCE_MAX_MS = 10_000;
 
+/** A step of a file changes its record several times in a row; whoever shows it is told once. */
+const TELL_MS = 100;
+
 /** Changes that come while the last ones are written keep a flush going no longer than this. */
 const MOST_FLUSH_ROUNDS = 20;
 
 interface StoreOptions {
   folder: string;
   logger: ServiceConsole;
-  /** A record has changed, and not only in what its caller keeps there for himself. */
+  /** What is known of the files of a record has changed. */
   changed(record: IntakeResultRecord): void;
 }
 
@@ -50,7 +54,10 @@ export class IntakeResultStore {
   readonly #paths = new Map<string, string>();
   readonly #records = new Map<string, IntakeResultRecord>();
   readonly #tasks = new KeyedQueue();
+  /** A thousand files change their record six thousand times: everything else gets its turn in between. */
+  readonly #turn = inTurns(10);
   readonly #writes = new Map<string, NodeJS.Timeout>();
+  readonly #untold = new Set<string>();
   readonly #lengths = new Map<string, number>();
   #ready: Promise<void> | null = null;
 
@@ -175,6 +182,7 @@ export class IntakeResultStore {
     return this.#tasks.run(key, async () => {
       try {
         await this.init();
+        await this.#turn();
         return await task(key);
       } catch (error) {
         this.#options.logger.warn('[IntakeResultStore] 갱신 실패:', messageOf(error));
@@ -206,7 +214,17 @@ export class IntakeResultStore {
     record.updated_at = Date.now();
     this.#records.set(record.key, record);
     this.#writeSoon(record.key, writeDebounceMs(this.#lengths.get(record.key) ?? 0));
-    if (tell) this.#options.changed(record);
+    if (tell) this.#tellSoon(record.key);
+  }
+
+  #tellSoon(key: string): void {
+    if (this.#untold.has(key)) return;
+    this.#untold.add(key);
+    setTimeout(() => {
+      this.#untold.delete(key);
+      const record = this.#records.get(key);
+      if (record) this.#options.changed(record);
+    }, TELL_MS).unref();
   }
 
   #writeSoon(key: string, delayMs: number): void {

@@ -118,7 +118,7 @@ export function markInterrupted({ files, pending }: IntakeResultRecord, at: numb
 export function recordJob(record: IntakeResultRecord, event: JobEvent, job: IntakeJob, run: string): boolean {
   fillIn(record, job);
   const fileKey = storedKey(run, job);
-  if (event === 'drop') return dropJob(record, fileKey, job.kind);
+  if (event === 'drop') return dropJob(record, fileKey, job);
 
   const receiving = job.kind === 'download' && isUnderWay(job.state);
   const file = receiving ? fileBeingReceived(record, fileKey, job) : receivedFile(record, fileKey, job, run);
@@ -135,7 +135,9 @@ export function storedKey(run: string, job: Pick<IntakeJob, 'fileKey'>): string 
   return `${run}:${job.fileKey}`;
 }
 
-export function fileOfKey(files: Readonly<Record<string, ResultFile>>, fileKey: string): string | null {
+/** The name of the file; most often it is the one under which its job knows it. */
+export function fileOfKey(files: IntakeResultRecord['files'], fileKey: string, knownAs = ''): string | null {
+  if (files[knownAs]?.fileKey === fileKey) return knownAs;
   for (const name in files) if (files[name]?.fileKey === fileKey) return name;
   return null;
 }
@@ -151,10 +153,10 @@ function fillIn(record: IntakeResultRecord, { intake, folder }: IntakeJob): void
   if (isDirectIntake(intake)) Object.assign(record.intake, { source: intake.source, direct_id: intake.direct_id });
 }
 
-function dropJob(record: IntakeResultRecord, fileKey: string, kind: IntakeJobKind): boolean {
+function dropJob(record: IntakeResultRecord, fileKey: string, { kind, file: knownAs }: IntakeJob): boolean {
   const [files, name] = record.pending[fileKey]
     ? [record.pending, fileKey]
-    : [record.files, fileOfKey(record.files, fileKey)];
+    : [record.files, fileOfKey(record.files, fileKey, knownAs)];
   const file = name !== null && files[name];
   if (!file) return false;
   delete file.jobs[kind];
@@ -164,7 +166,7 @@ function dropJob(record: IntakeResultRecord, fileKey: string, kind: IntakeJobKin
 
 function fileBeingReceived(record: IntakeResultRecord, fileKey: string, { file, path }: IntakeJob): ResultFile {
   // The next step is queued before the download has ended: then the file has its place already.
-  const placed = fileOfKey(record.files, fileKey);
+  const placed = fileOfKey(record.files, fileKey, file);
   if (placed !== null) return record.files[placed]!;
   record.pending[fileKey] ??= { name: file, path, fileKey, jobs: {} };
   return Object.assign(record.pending[fileKey], { name: file });
@@ -182,7 +184,7 @@ function receivedFile(record: IntakeResultRecord, fileKey: string, job: IntakeJo
     forgetProcessing(file);
     return file;
   }
-  const name = fileOfKey(record.files, fileKey);
+  const name = fileOfKey(record.files, fileKey, job.file);
   if (name === null) return placeFile(record, fileKey, job.file, run);
   const renamed = job.kind === 'download' && job.file && job.file !== name;
   return renamed ? renameFile(record, name, job.file) : record.files[name]!;
@@ -191,8 +193,9 @@ function receivedFile(record: IntakeResultRecord, fileKey: string, job: IntakeJo
 /** A file received again under its name goes on where the earlier one ended. */
 function placeFile({ files, pending }: IntakeResultRecord, fileKey: string, name: string, run: string): ResultFile {
   const shown = name || UNNAMED;
-  for (const [key, { name }] of Object.entries(pending)) {
-    if (name === shown && !key.startsWith(`${run}:`)) delete pending[key]; // Its download was interrupted.
+  for (const key in pending) {
+    // A download of that file which an earlier run left behind.
+    if (pending[key]?.name === shown && !key.startsWith(`${run}:`)) delete pending[key];
   }
   files[shown] ??= { path: '', fileKey, jobs: {} };
   return Object.assign(files[shown], { fileKey });
