@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { IntakeRef } from '../../../shared/intake/intakeJobs.ts';
 import { localParts, utcStamp } from '../../../shared/intake/localTime.ts';
 import { intakeRow } from '../../../shared/intake/orderRow.ts';
@@ -72,7 +72,7 @@ test('a file keeps all its jobs under the name that it gets at last', async () =
     },
   });
   expect(Object.keys((await results.load('7_1'))!.files)).toEqual(['a_4p.pdf']);
-  expect(changed).toContain('7_1');
+  await vi.waitFor(() => expect(changed).toEqual(['7_1']));
 
   jobs.start(jobs.add('download', { ...about, file: 'a_4p.pdf' }));
   expect((await results.load('7_1'))!.files['a_4p.pdf']).toMatchObject({ processed: true });
