@@ -28,7 +28,7 @@ beforeAll(async () => {
       width: 300,
       height: 200,
       targetSizeMm: 40,
-      cutline1: 'Die Cut',
+      dieCutSpotName: 'Die Cut',
     },
     sticker_sheet_nesting_options: { outputPath: inUserData('sheets'), width: 300, height: 200 },
   });

@@ -9,6 +9,7 @@ import { EngineEnded, withSecondTry } from '../engine/EngineEnded.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
 import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
+import { cutLayerNames } from './cutLayers.ts';
 import { isMarkedBad, type Mark, markOfSuccess, NO_CUT_LINE, takesCutLineFromPdf } from './cutLineMarks.ts';
 
 const OUTLINES_EVERY_MS = 2000;
@@ -96,18 +97,16 @@ export class CutLineRun {
   }
 
   async #payload(): Promise<EnginePayload<'pdf_to_svg'>> {
-    const { nestOptions, spotColorOption } = await optionsOfProduct(this.parts.productType);
-    // Where the settings of stickers name no layers, those of free-form parts count.
-    const named = spotColorOption.layerNames ? spotColorOption : (await optionsOfProduct('keyring')).spotColorOption;
+    const { workPath, productType } = this.parts;
+    const { nestOptions } = await optionsOfProduct(productType);
     const { nestRatio, cutlineFallbackImageArea, cutlineFallbackDpi } = nestOptions;
-    const { layerNames, layerName } = named;
     return {
       type: 'pdf_to_svg',
-      hotfolder_dir: this.parts.workPath,
+      hotfolder_dir: workPath,
       ratio: nestRatio,
-      layer: (layerNames ?? [layerName || '칼선']).join(','),
+      layer: (await cutLayerNames(productType)).join(','),
       size: '600x400',
-      fallback_image_area: this.parts.productType !== 'sticker' && cutlineFallbackImageArea !== false,
+      fallback_image_area: productType !== 'sticker' && cutlineFallbackImageArea !== false,
       image_area_dpi: cutlineFallbackDpi || 300,
     };
   }

@@ -171,5 +171,8 @@ it('looks for the cut-line layers that are saved for the product', async () => {
   void service.respondToPdfToSvg({ workPath, productType: 'keyring' });
   expect((await nextRun(1)).payload).toMatchObject({ layer: 'cut,Kiss', fallback_image_area: true });
   void service.respondToPdfToSvg({ workPath: `${workPath}/stickers`, productType: 'sticker' });
-  expect((await nextRun(2)).payload).toMatchObject({ layer: 'cut,Kiss', fallback_image_area: false });
+  expect((await nextRun(2)).payload).toMatchObject({ layer: 'cut,Kiss,CutContour', fallback_image_area: false });
+  await settings.saveSettings('sticker_nesting_options', { cutline2: 'Knife', dieCutSpotName: 'Through Cut' });
+  void service.respondToPdfToSvg({ workPath: `${workPath}/more-stickers`, productType: 'sticker' });
+  expect((await nextRun(3)).payload).toMatchObject({ layer: 'Knife,Through Cut' });
 });
