@@ -11,6 +11,7 @@ import { IntakeJobTracker } from './jobs/IntakeJobTracker.ts';
 import { IntakeResultStore } from './jobs/IntakeResultStore.ts';
 import type { IntakeResultRecord } from './jobs/resultRecord.ts';
 import { maskingLogger } from './maskPhones.ts';
+import type { FolderLines } from './records/folderLines.ts';
 
 /** How often the user hears of the same trouble at most. */
 const NOTICE_PAUSE_MS = 600_000;
@@ -23,6 +24,8 @@ export class IntakeCore {
   readonly results: IntakeResultStore;
   /** To be set by the direct intake and by the re-upload request, which look at a record again after it changed. */
   readonly afterChange: { direct?(key: string): void; submission?(key: string): void } = {};
+  /** Makes the text of a folder's report. Folders have none as long as nobody has set it. */
+  renderReport: ((lines: FolderLines) => string) | null = null;
   readonly #placing = new SerialQueue();
   readonly #folders = new KeyedQueue();
   readonly #records = new KeyedQueue();

@@ -1,8 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { type PlacementOutcome, type PlacementRecord, placementRecord } from '../../../shared/intake/placement.ts';
+import { type PlacementOutcome, placementRecord } from '../../../shared/intake/placement.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { readRecord, writeRecord } from '../records/recordFile.ts';
+import { changeInspectRecord, isInspectRecord } from '../records/inspectRecord.ts';
+import { readRecord } from '../records/recordFile.ts';
 import type { TemporaryHolding } from './TemporaryHolding.ts';
 
 export interface HeldFile {
@@ -75,24 +76,13 @@ async function doubtsAbout(
 
 async function noteInRecord(core: IntakeCore, path: string, outcome: PlacementOutcome): Promise<void> {
   try {
-    await core.withRecordLock(path, async () => {
-      const record = await readRecord(path, isInspectRecord);
-      if (!record) return;
-      const placement = placementRecord(outcome);
-      await writeRecord(path, { ...record, local: { ...record.local, file_path: placement.path, placement } });
+    const placement = placementRecord(outcome);
+    await changeInspectRecord(core, path, ({ local }) => {
+      Object.assign(local, { file_path: placement.path, placement });
     });
   } catch (error) {
     core.logger.warn('[R2Service] 검사 기록(원본 지움) 갱신 실패:', error);
   }
-}
-
-interface PlacedInspectRecord {
-  local: { file_path?: string | null; placement?: PlacementRecord };
-}
-
-function isInspectRecord(value: unknown): value is PlacedInspectRecord {
-  const local = (value as Partial<PlacedInspectRecord> | null)?.local;
-  return typeof local === 'object' && local !== null;
 }
 
 function isSamePath(one: string | null | undefined, other: string): boolean {
