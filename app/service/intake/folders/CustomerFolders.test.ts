@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
 import { intakeFolderRef, intakeRowOrder } from '../../../shared/intake/orderInfo.ts';
 import { intakeStage } from '../intakeStage.ts';
+import { readFolderLines } from '../records/folderLines.ts';
 import { CustomerFolders, reacceptPriorFolders } from './CustomerFolders.ts';
 
 process.env['TZ'] = 'Asia/Seoul';
@@ -69,6 +70,20 @@ describe('files that the shop asked for again', () => {
     stage.put({ 'old/ABC/재접수_1101-0900/a.pdf': '' });
     recorded['S1'] = join(stage.base, 'old/ABC/재접수_1101-0900');
     expect(await target(again)).toBe('old/ABC/재접수_1105-0830');
+  });
+
+  test('have a folder that says why they are there', async () => {
+    const folder = join(stage.base, 'ABC');
+    const reaccept = { noticeId: 7, requestedAt: '', baseSubmitId: '', baseSubmittedAt: '' };
+    await Promise.all([
+      folders.markReacceptFolder(folder, reaccept),
+      folders.markReacceptFolder(folder, { ...reaccept, noticeId: 8 }),
+    ]);
+    expect(await readFolderLines(folder)).toEqual({
+      folder,
+      files: {},
+      reaccept: { notice_id: 7, requested_at: null },
+    });
   });
 
   test('are ordinary ones when a client sends them', async () => {

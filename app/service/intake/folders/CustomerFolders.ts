@@ -8,6 +8,7 @@ import { isReacceptDirName, parseReaccept, reacceptDirName } from '../../../shar
 import type { IntakeOrderInfo, OrderIdentity, ReacceptInfo } from '../../../shared/intake/receivedFile.ts';
 import { isFolder } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import { changeFolderLines } from '../records/folderLines.ts';
 import { intakeSubdir, intakeSubdirParts, type OrderFacts } from './layout.ts';
 
 /** As a row of the screens has them. */
@@ -58,6 +59,22 @@ export class CustomerFolders {
     const name = reacceptDirName(submissionTime(submittedAt));
     this.core.logger.log('[R2Service] 재접수 폴더:', { notice_id: order.reaccept.noticeId, source, name });
     return join(folder, name);
+  }
+
+  /**
+   * Notes in the folder of files that were asked for again why they are there, once. Its report begins with that, so this
+   * comes before the first file is inspected.
+   */
+  async markReacceptFolder(targetDir: string, { noticeId, requestedAt }: ReacceptInfo): Promise<void> {
+    try {
+      await changeFolderLines(this.core, targetDir, (lines) => {
+        if (lines.reaccept) return false;
+        lines.reaccept = { notice_id: noticeId, requested_at: requestedAt || null };
+        return true;
+      });
+    } catch (error) {
+      this.core.logger.warn('[R2Service] 재접수 폴더 안내 줄 기록 실패(다운로드는 정상):', error);
+    }
   }
 
   /** The customer's folder by the rules and settings of now. */

@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { IntakeFileRef, OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { intakeStage } from '../intakeStage.ts';
+import { readFolderLines } from '../records/folderLines.ts';
 import { type FileToPlace, Originals } from './Originals.ts';
 import type { TemporaryHolding } from './TemporaryHolding.ts';
 
@@ -60,6 +61,7 @@ test('files go where the shop wants them, and their jobs know', async () => {
 
   await place('b.pdf', {});
   await place('c.pdf', { damaged: true });
+  expect((await readFolderLines(customer)).substitutes).toEqual(['a_보정.pdf']);
   expect(content()).toEqual([
     'b.pdf',
     'originals',
@@ -69,6 +71,19 @@ test('files go where the shop wants them, and their jobs know', async () => {
     '위험',
     '위험/c.pdf',
   ]);
+});
+
+test('a file that is only received is copied, and the report names it when that fails', async () => {
+  const [fine, gone] = [received('a.txt'), received('b.txt')];
+  rmSync(gone.filePath);
+  for (const file of [gone, fine]) await originals.placeOther({ ...file, policy: policy('separate') });
+  expect(content()).toEqual(['a.txt', '원본', '원본/a.txt']);
+  expect((await readFolderLines(customer)).files).toEqual({
+    'b.txt': expect.objectContaining({
+      force: true,
+      lines: ['[참고] b.txt', "  - '원본' 폴더에 복사하지 못함(missing) — 수취인 폴더에 그대로 있음"],
+    }),
+  });
 });
 
 test('nothing is touched when everything is to stay', async () => {

@@ -1,8 +1,14 @@
 import { type HandledFile, originalsPolicy, placementAction } from '../../../shared/intake/originals.ts';
-import { type PlacementOutcome, placementSummary } from '../../../shared/intake/placement.ts';
+import {
+  originalsMark,
+  type PlacementOutcome,
+  placementItem,
+  placementSummary,
+} from '../../../shared/intake/placement.ts';
 import type { IntakeFileRef, OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import { changeFolderLines, updateIntakeInspectReport } from '../records/folderLines.ts';
 import type { ReceivedFile } from '../steps.ts';
 import { discardOriginal, type HeldFile } from './discardOriginal.ts';
 import { copyIntoOriginals, moveIntoCustomerSubdir } from './putAside.ts';
@@ -62,11 +68,14 @@ export class Originals {
     policy,
   }: Pick<ReceivedFile, 'filePath' | 'targetDir' | 'ref' | 'policy'>): Promise<void> {
     if (policy.mode === 'keep') return;
-    await this.#others.run(() => this.placeAndApply({ filePath, targetDir, ref, policy, type: 'other' }));
+    await this.#others.run(async () => {
+      const outcome = await this.placeAndApply({ filePath, targetDir, ref, policy, type: 'other' });
+      if (!outcome.ok) await this.#reportFailure(targetDir, ref.file, outcome);
+    });
   }
 
   async #place(file: FileToPlace): Promise<PlacementOutcome> {
-    const { policy, filePath, targetDir, type, fromArchive } = file;
+    const { policy, filePath, targetDir, type, fromArchive, finalName } = file;
     const decision = placementAction(policy, file);
     const outcome: PlacementOutcome = {
       mode: policy.mode,
@@ -78,6 +87,10 @@ export class Originals {
     };
     const { action } = decision;
     try {
+      // Before the file goes: a cover sheet that is made meanwhile has to count one of the two.
+      if (type === 'pdf' && finalName && ['move_to_originals', 'stash', 'discard'].includes(action)) {
+        await this.#registerSubstitute(targetDir, finalName);
+      }
       switch (action) {
         case 'stay':
           return outcome;
@@ -117,6 +130,34 @@ export class Originals {
         ? { days: keepDays, ...(held.keepUntil && { keepUntil: held.keepUntil }) }
         : { pendingDiscard: true, ...(held.holdUntil && { holdUntil: held.holdUntil }) }),
     };
+  }
+
+  async #registerSubstitute(targetDir: string, finalName: string): Promise<void> {
+    try {
+      await changeFolderLines(this.core, targetDir, (lines) => {
+        lines.substitutes ??= [];
+        if (lines.substitutes.some((name) => name.toLowerCase() === finalName.toLowerCase())) return false;
+        lines.substitutes.push(finalName);
+        return true;
+      });
+    } catch (error) {
+      this.core.logger.warn('[R2Service] 도비라 대신 셀 보정본 기록 실패:', error);
+    }
+  }
+
+  /** Inspection reports on its own files; of these the staff would hear nothing else. */
+  async #reportFailure(targetDir: string, fileName: string, outcome: PlacementOutcome): Promise<void> {
+    try {
+      await updateIntakeInspectReport(this.core, targetDir, fileName, {
+        level: 'note',
+        lines: [`[참고] ${fileName}`, `  - ${placementItem(outcome)}`],
+        detail: [],
+        originals: originalsMark(outcome),
+        force: true,
+      });
+    } catch (error) {
+      this.core.logger.warn('[R2Service] 배치 줄 기록 실패:', error);
+    }
   }
 
   #apply(outcome: PlacementOutcome, ref: IntakeFileRef, jobId: string | null | undefined): void {
