@@ -9,6 +9,7 @@ import type { ServiceConsole } from '../../base/Service.ts';
 import { refResultKey } from '../records/keys.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
 import type { JobEvent } from './IntakeJobTracker.ts';
+import { entriesOf, type IntakeResultEntry } from './resultEntries.ts';
 import {
   type DirectBatch,
   fileOfKey,
@@ -76,6 +77,11 @@ export class IntakeResultStore {
   /** The record as it is now, not to be changed; null when there is none or it can't be read. */
   load(key: string | null): Promise<Readonly<IntakeResultRecord> | null> {
     return this.#run(key, null, (key) => this.#recordOf(key));
+  }
+
+  /** The files of a record as they are shown: with what the tracker says of their jobs just now. */
+  entries(record: Readonly<IntakeResultRecord> | null, live: readonly IntakeJob[] = []): IntakeResultEntry[] {
+    return entriesOf(record, live, this.run);
   }
 
   applyJob(event: JobEvent, job: IntakeJob): Promise<void> {
