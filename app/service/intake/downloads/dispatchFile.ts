@@ -13,7 +13,7 @@ export function dispatchFile(file: ReceivedFile, roads: FileRoads): void {
   else roads.placeOther(file);
 }
 
-function inspectionOf({ filePath, id, order, clientLabel, ...file }: ReceivedFile): InspectionOrder {
+export function inspectionOf({ filePath, id, order, clientLabel, ...file }: ReceivedFile): InspectionOrder {
   return {
     ...file,
     pdfPath: filePath,

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { finalFixName, isAiName, isIntakePdfName, outlineNamesOf } from '../../../shared/intake/madeNames.ts';
 import { isSubfolder } from '../../../shared/intake/originals.ts';
+import { inTurns } from '../../base/inTurns.ts';
 
 /**
  * The name, or the first numbered one that nothing in the folder has, with the given ending either. Only the move lock
@@ -18,17 +19,29 @@ export async function uniqueFileName(folder: string, name: string, ending = ''):
  * copies must never be taken for those of another file.
  */
 export async function uniqueIntakeName(folder: string, name: string): Promise<string> {
+  const [free] = await uniqueIntakeNames(folder, [name]);
+  return free!;
+}
+
+/** For files that are received together: none gets the name of another one. */
+export async function uniqueIntakeNames(folder: string, names: readonly string[]): Promise<string[]> {
   const entries = await entriesOf(folder);
   const here = namesOf(entries);
   const aside = entries.filter(
     (entry) => entry.isDirectory() && (isSubfolder('originals', entry.name) || isSubfolder('problem', entry.name)),
   );
   const putAside = namesOf((await Promise.all(aside.map((entry) => entriesOf(join(folder, entry.name))))).flat());
-  return firstFree(
-    name,
-    (candidate) =>
-      [candidate, ...relativesOf(candidate)].some((each) => here.has(keyOf(each))) || putAside.has(keyOf(candidate)),
-  );
+  const isTaken = (name: string) =>
+    [name, ...relativesOf(name)].some((each) => here.has(keyOf(each))) || putAside.has(keyOf(name));
+
+  const free: string[] = [];
+  const turn = inTurns();
+  for (const name of names) {
+    free.push(firstFree(name, isTaken));
+    here.add(keyOf(free.at(-1)!));
+    await turn();
+  }
+  return free;
 }
 
 /** What intake makes of a file of that name, and the file that would become the same. */

@@ -1,0 +1,114 @@
+import { messageOf } from '../../../shared/errors.ts';
+import {
+  originalsMark,
+  type PlacementOutcome,
+  placementItem,
+  placementRecord,
+} from '../../../shared/intake/placement.ts';
+import type { IntakeCore } from '../IntakeCore.ts';
+import type { Originals } from '../originals/Originals.ts';
+import { updateIntakeInspectReport } from '../records/folderLines.ts';
+import { intakeRecordPath } from '../records/inspectRecord.ts';
+import { refResultKey } from '../records/keys.ts';
+import { readRecord, writeRecord } from '../records/recordFile.ts';
+import type { ReceivedFile } from '../steps.ts';
+import { reasonOf } from './ArchiveStopped.ts';
+import { archiveOutcome } from './archiveCodes.ts';
+import { aggregateArchiveRecord, type MemberRecord } from './archiveRecord.ts';
+import { archiveReportBlock } from './archiveReport.ts';
+import { countsOf, type OpenArchive, unzipSummary } from './openArchive.ts';
+
+export interface LastSteps {
+  originals: Pick<Originals, 'placeAndApply' | 'finishDiscard'>;
+  /** Does nothing for files that were put in by hand. */
+  askForCoverSheet(file: ReceivedFile): void;
+}
+
+/** Puts the archive itself away, and writes down what was in it and what became of it. It never fails. */
+export async function finishArchive(core: IntakeCore, steps: LastSteps, archive: OpenArchive): Promise<void> {
+  const { zip, jobId, code, reason } = archive;
+  const outcome = archiveOutcome(code);
+  let recordPath: string | null = null;
+  try {
+    const { policy, filePath, targetDir, ref } = zip;
+    const placed = await steps.originals.placeAndApply({
+      policy,
+      filePath,
+      targetDir,
+      type: 'zip',
+      archiveOutcome: outcome,
+      ref,
+      jobId,
+    });
+    recordPath = await keepRecord(core, archive, placed);
+    const placement = placed.pendingDiscard
+      ? await steps.originals.finishDiscard({
+          placement: placed,
+          recordPath,
+          resultKey: refResultKey(ref),
+          fileName: ref.file,
+          ref,
+          jobId,
+        })
+      : placed;
+    const reportPath = await reportOn(core, archive, placement);
+    core.jobs.update(jobId, { summary: { reportPath } });
+    core.jobs.finish(jobId, outcome === 'kept' ? 'failed' : 'done', unzipSummary(archive));
+  } catch (error) {
+    core.logger.warn('[R2Service] 압축 파일 마무리 실패:', messageOf(error));
+    core.jobs.finish(jobId, 'failed', { ...unzipSummary(archive), reason: reasonOf(error) });
+  }
+  // One that another file of the folder asked for has waited for this archive.
+  if (archive.pdf === 0) steps.askForCoverSheet(zip);
+  if (code && code !== 'archive_no_pdf') core.logger.warn('[R2Service] 압축 파일을 풀지 않음:', { code, reason });
+  await core.results.markProcessed(zip.ref, recordPath);
+  for (const member of archive.members) await core.results.markProcessed(member);
+}
+
+/** The web service asks for an archive again that nobody can open, also where inspection is off. */
+async function keepRecord(core: IntakeCore, archive: OpenArchive, placement: PlacementOutcome): Promise<string | null> {
+  const { zip, startedAt, code } = archive;
+  const { contentCode } = zip;
+  const isWanted = archive.inspected || archiveOutcome(code) === 'danger';
+  if (archive.already || !contentCode || !isWanted) return null;
+
+  const members: (MemberRecord | null)[] = [];
+  for (const path of archive.memberRecords) members.push(await readRecord(path, isMemberRecord).catch(() => null));
+  const record = aggregateArchiveRecord(
+    {
+      at: startedAt,
+      source: {
+        channel: zip.id ? 'order' : 'pin',
+        content_code: contentCode,
+        submit_id: zip.submitId,
+        product_label: zip.order.product ?? '',
+      },
+      local: {
+        file_path: placement.path,
+        file_name: zip.ref.file,
+        folder: zip.targetDir,
+        archive_members: archive.members.map(({ file }) => file),
+        member_records: archive.memberRecords,
+        ...(zip.policy.mode !== 'keep' && { received_path: zip.filePath, placement: placementRecord(placement) }),
+      },
+      zipSize: archive.zipSize,
+      archive: { ...countsOf(archive), code },
+    },
+    members,
+  );
+  const path = intakeRecordPath(contentCode, zip.filePath, startedAt);
+  await core.withRecordLock(path, () => writeRecord(path, record));
+  return path;
+}
+
+function isMemberRecord(value: unknown): value is MemberRecord {
+  return typeof value === 'object' && value !== null;
+}
+
+function reportOn(core: IntakeCore, archive: OpenArchive, placement: PlacementOutcome): Promise<string | null> {
+  const { zip, members, pdf } = archive;
+  const { file } = zip.ref;
+  const block = archiveReportBlock(file, { ...archive, other: members.length - pdf }, placementItem(placement));
+  const mark = placement.mode === 'keep' ? {} : { originals: originalsMark(placement) };
+  return updateIntakeInspectReport(core, zip.targetDir, file, { ...block, ...mark });
+}

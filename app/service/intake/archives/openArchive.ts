@@ -1,0 +1,81 @@
+import { stat } from 'node:fs/promises';
+import type { JobSummary } from '../../../shared/intake/intakeJobs.ts';
+import type { IntakeFileRef } from '../../../shared/intake/receivedFile.ts';
+import type { IntakeCore } from '../IntakeCore.ts';
+import type { ReceivedFile } from '../steps.ts';
+import { type ArchiveCode, archiveLevel } from './archiveCodes.ts';
+
+/** An archive from the start of its unpacking until its last file is done. */
+export interface OpenArchive {
+  readonly zip: ReceivedFile;
+  readonly jobId: string;
+  readonly startedAt: Date;
+  readonly zipSize: number;
+  /** Whether inspection was on when the unpacking started. */
+  readonly inspected: boolean;
+  /** The same upload was unpacked before. */
+  already: boolean;
+  code: ArchiveCode | null;
+  reason: string;
+  /** Bytes of all its files. */
+  totalSize: number;
+  skippedBy: Readonly<Record<string, number>>;
+  members: IntakeFileRef[];
+  /** Names of the members that are archives themselves. */
+  nested: string[];
+  /** Members that are inspected. */
+  pdf: number;
+  /** How many of them are not done yet, and the archive itself until it is unpacked. */
+  pending: number;
+  /** Where the records of the others are. */
+  memberRecords: string[];
+}
+
+export async function openArchive(core: IntakeCore, zip: ReceivedFile, jobId: string): Promise<OpenArchive> {
+  return {
+    zip,
+    jobId,
+    startedAt: new Date(),
+    zipSize: await stat(zip.filePath).then(
+      ({ size }) => size,
+      () => 0,
+    ),
+    inspected: (await core.settings()).inspect,
+    already: false,
+    code: null,
+    reason: '',
+    totalSize: 0,
+    skippedBy: {},
+    members: [],
+    nested: [],
+    pdf: 0,
+    pending: 1,
+    memberRecords: [],
+  };
+}
+
+const LONGEST_REASON = 200;
+
+/** What the screens show of the unpacking. It names no file. */
+export function unzipSummary(archive: OpenArchive): JobSummary {
+  const { already, code, reason, totalSize } = archive;
+  return {
+    level: levelOf(archive),
+    code,
+    ...countsOf(archive),
+    ...(already && { already }),
+    ...(code === 'archive_no_space' && { totalSize }),
+    ...(reason && { reason: reason.slice(0, LONGEST_REASON) }),
+  };
+}
+
+export function countsOf({ members, pdf, skippedBy, nested }: OpenArchive) {
+  const skipped = Object.values(skippedBy).reduce((sum, count) => sum + count, 0);
+  return { pdf, other: members.length - pdf, skipped, nested: nested.length };
+}
+
+function levelOf({ already, code, nested }: OpenArchive): string {
+  if (already) return 'note';
+  if (code && code !== 'archive_no_pdf') return archiveLevel(code);
+  return nested.length > 0 ? 'caution' : 'note';
+}

@@ -1,0 +1,6 @@
+const BYTES_A_MINUTE = 500 * 1024 * 1024;
+
+/** How many seconds the engine may work on a file: more for a larger one, up to a limit. */
+export function intakeDeadlineS(baseS: number, bytes: number, mostS: number): number {
+  return Math.min(mostS, Math.round(baseS + (60 * bytes) / BYTES_A_MINUTE));
+}
