@@ -1,4 +1,8 @@
+import type { IntakeJobSnapshot } from '../../shared/intake/intakeJobs.ts';
+import type { IntakeResultDetail } from '../../shared/intake/intakeResults.ts';
+import type { IntakeRowRef } from '../../shared/intake/orderRow.ts';
 import type { RowOrderFacts } from './folders/CustomerFolders.ts';
+import type { IntakeResultRow } from './jobs/ResultViews.ts';
 
 /** The customer-intake service. */
 export interface CustomerIntake {
@@ -16,11 +20,11 @@ export interface CustomerIntake {
   directIntakeFolder(id: string): Promise<string | null>;
   /** Takes batches off the list; folders and files stay. Each id comes back in one of the lists. */
   deleteDirectIntakes(ids: readonly string[]): Promise<Record<'deleted' | 'busy' | 'missing', string[]>>;
-  intakeJobSnapshot(): unknown;
+  intakeJobSnapshot(): IntakeJobSnapshot;
   intakeOutlineStatus(): unknown;
   intakeOutlineRow(key: string): unknown;
-  getIntakeResultSummaries(rows: readonly unknown[]): Promise<unknown[]>;
-  getIntakeResultDetail(row: unknown): Promise<unknown>;
+  getIntakeResultSummaries(rows: readonly IntakeRowRef[]): Promise<IntakeResultRow[]>;
+  getIntakeResultDetail(row: IntakeRowRef): Promise<IntakeResultDetail>;
   retryPrintCopyNow(): Promise<number>;
   retryImposeSendNow(): Promise<number>;
   outlineEngineSupported(): Promise<boolean>;

@@ -24,6 +24,8 @@ export class IntakeCore {
   readonly results: IntakeResultStore;
   /** To be set by the direct intake and by the re-upload request, which look at a record again after it changed. */
   readonly afterChange: { direct?(key: string): void; submission?(key: string): void } = {};
+  /** Names of a record's files that wait for their outline copy; null as long as that isn't known. */
+  queuedOutlines: (key: string | null) => ReadonlySet<string> | null = () => null;
   /** Makes the text of a folder's report. Folders have none as long as nobody has set it. */
   renderReport: ((lines: FolderLines) => string) | null = null;
   readonly #placing = new SerialQueue();

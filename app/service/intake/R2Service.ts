@@ -11,6 +11,7 @@ import { dispatchFile } from './downloads/dispatchFile.ts';
 import { CustomerFolders } from './folders/CustomerFolders.ts';
 import { IntakeCore } from './IntakeCore.ts';
 import { Inspection } from './inspection/Inspection.ts';
+import { ResultViews } from './jobs/ResultViews.ts';
 import { Recovery } from './Recovery.ts';
 import { intakeKey } from './records/keys.ts';
 import type { ReceivedFile } from './steps.ts';
@@ -28,6 +29,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   readonly #inspection: Inspection;
   readonly #downloads: CustomerDownloads;
   readonly #recovery: Recovery;
+  readonly #views: ResultViews;
   #polls: NodeJS.Timeout | undefined;
 
   constructor(
@@ -41,6 +43,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
       const record = await core.results.load(intakeKey(submitId));
       return record?.folder ?? null;
     });
+    this.#views = new ResultViews(core, this.#folders);
     this.#inspection = new Inspection(core);
     this.#downloads = new CustomerDownloads(core, this.#folders, {
       originalsPolicy: async (baseDir) => originalsPolicy(await core.settings(), baseDir),
@@ -107,12 +110,12 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     return this.#folders.resolveIntakeFolderLadder(...submission);
   }
 
-  async getIntakeResultSummaries(rows: readonly Pick<IntakeRowRef, 'submit_id'>[]) {
-    return rows.map(({ submit_id }) => ({ submit_id, status: 'none' }));
+  getIntakeResultSummaries(rows: readonly IntakeRowRef[]) {
+    return this.#views.getIntakeResultSummaries(rows);
   }
 
-  async getIntakeResultDetail() {
-    return null;
+  getIntakeResultDetail(row: IntakeRowRef) {
+    return this.#views.getIntakeResultDetail(row);
   }
 
   async addDirectIntake(): Promise<DirectIntakeAnswer> {

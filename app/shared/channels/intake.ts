@@ -1,4 +1,6 @@
 import type { DirectAddResult } from '../intake/directIntake.ts';
+import type { IntakeJobSnapshot } from '../intake/intakeJobs.ts';
+import type { IntakeResultDetail } from '../intake/intakeResults.ts';
 import type { IntakeRowRef, ReacceptFields } from '../intake/orderRow.ts';
 import type { DirectRemoteRow, IntakeRemoteRow } from '../intake/remoteRows.ts';
 
@@ -28,7 +30,7 @@ export type CopyDestStatus =
   { status: 'ok' | 'missing' | 'not_dir' | 'not_absolute' } | { status: 'error'; error: string };
 
 export interface IntakeChannels {
-  'intake:jobs:snapshot': () => unknown;
+  'intake:jobs:snapshot': () => IntakeJobSnapshot | null;
   'intake:outline:status': () => unknown;
   'intake:outline:row': (key: string) => unknown;
   'intake:outline:supported': () => boolean;
@@ -44,7 +46,7 @@ export interface IntakeChannels {
   /** How many waiting copies were handled. */
   'intake:printCopy:retryNow': () => number;
   'intake:imposeSend:retryNow': () => number;
-  'intake:results:detail': (row: IntakeRowRef) => unknown;
+  'intake:results:detail': (row: IntakeRowRef) => IntakeResultDetail | null;
 }
 
 export interface DirectIntakeChannels {

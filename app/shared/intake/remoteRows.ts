@@ -47,7 +47,16 @@ type ResultStatus = (typeof RESULT_STATUSES)[number];
 const OUTLINE_STATES = ['queued', 'running', 'ended'] as const;
 type OutlineState = (typeof OUTLINE_STATES)[number];
 
-const OUTLINE_PHASES = ['scan', 'outline', 'substitute', 'gate', 'gate_hires', 'gate_glyph', 'save', 'verify'] as const;
+export const OUTLINE_PHASES = [
+  'scan',
+  'outline',
+  'substitute',
+  'gate',
+  'gate_hires',
+  'gate_glyph',
+  'save',
+  'verify',
+] as const;
 type OutlinePhase = (typeof OUTLINE_PHASES)[number];
 
 const MOST_DIRECT_ROWS = 100;

@@ -1,8 +1,9 @@
-import type { IntakeJobState, JobSummary } from '../../../shared/intake/intakeJobs.ts';
+import type { JobSummary } from '../../../shared/intake/intakeJobs.ts';
+import type { ResultState } from '../../../shared/intake/intakeResults.ts';
 
 type Outcome = JobSummary | null | undefined;
 
-export function isUnderWay(state: IntakeJobState | 'interrupted'): boolean {
+export function isUnderWay(state: ResultState): boolean {
   return state === 'queued' || state === 'running';
 }
 

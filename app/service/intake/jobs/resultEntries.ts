@@ -1,4 +1,5 @@
 import { type IntakeJob, type IntakeJobKind, type IntakeRef, JOB_KINDS } from '../../../shared/intake/intakeJobs.ts';
+import type { IntakeResultJob } from '../../../shared/intake/intakeResults.ts';
 import { isUnderWay } from './outcomes.ts';
 import {
   type IntakeResultRecord,
@@ -12,9 +13,6 @@ import {
 export interface IntakeResultEntry extends Pick<ResultFile, 'path' | 'fileKey' | 'jobs' | 'processed'> {
   name: string;
 }
-
-/** What the screens draw as a job of the tracker. */
-export type IntakeResultJob = Omit<IntakeJob, 'state' | 'origName'> & Pick<ResultJob, 'state'>;
 
 /** The files of a record with what the tracker knows of their jobs. All of it is a copy. */
 export function entriesOf(

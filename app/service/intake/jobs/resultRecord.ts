@@ -1,11 +1,6 @@
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
-import type {
-  IntakeJob,
-  IntakeJobKind,
-  IntakeJobState,
-  IntakeRef,
-  JobSummary,
-} from '../../../shared/intake/intakeJobs.ts';
+import type { IntakeJob, IntakeJobKind, IntakeRef, JobSummary } from '../../../shared/intake/intakeJobs.ts';
+import type { ResultProgress, ResultState } from '../../../shared/intake/intakeResults.ts';
 import type { JobEvent } from './IntakeJobTracker.ts';
 import { isUnderWay } from './outcomes.ts';
 
@@ -46,14 +41,13 @@ export interface ResultFile {
 export type ResultJobs = Partial<Record<IntakeJobKind, ResultJob>>;
 
 export interface ResultJob {
-  /** Interrupted: the application ended before the job did. */
-  state: IntakeJobState | 'interrupted';
+  state: ResultState;
   summary: JobSummary | null;
   queuedAt: number | null;
   startedAt: number | null;
   endedAt: number | null;
   phase?: string | null;
-  progress?: IntakeJob['progress'];
+  progress?: ResultProgress | null;
 }
 
 export interface DirectBatch {
