@@ -122,6 +122,8 @@ test('a record that can’t be read just now is not written over, and one that i
 });
 
 test('records are found by month, forgotten on request, and deleted after half a year', async () => {
+  await mkdir(join(folder, month), { recursive: true });
+  await writeFile(join(folder, month, '1.json.ab12.tmp'), '{');
   for (const days of [0, 60, 250]) {
     await mkdir(join(folder, monthAgo(days)), { recursive: true });
     await writeFile(join(folder, monthAgo(days), `${days}.json`), '{"files":{}}');
@@ -129,6 +131,7 @@ test('records are found by month, forgotten on request, and deleted after half a
   const { results, jobs } = run();
   expect(await results.keys()).toEqual(['60', '0']);
   expect(await results.keys({ monthFrom: month })).toEqual(['0']);
+  expect(await readdir(join(folder, month))).toEqual(['0.json']);
   expect((await readdir(folder)).sort()).toEqual([monthAgo(60), month]);
 
   jobs.add('download', { file: 'a' });

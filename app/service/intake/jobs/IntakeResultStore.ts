@@ -178,6 +178,8 @@ export class IntakeResultStore {
       }
       for (const name of await readdir(path).catch(() => [])) {
         if (name.endsWith('.json')) this.#paths.set(name.slice(0, -'.json'.length), join(path, name));
+        // An application that was killed while it wrote leaves half a copy.
+        if (name.endsWith('.tmp')) await rm(join(path, name), { force: true }).catch(() => undefined);
       }
     }
   }
@@ -210,7 +212,7 @@ export class IntakeResultStore {
     if (known || !path) return known ?? null;
     const stored = await readRecord(path, isResultRecord);
     if (!stored) return null;
-    const record = readyForChanges(stored);
+    const record = readyForChanges(stored, key);
     this.#records.set(key, record);
     if (markInterrupted(record, this.#startedAt)) this.#writeSoon(key, WRITE_DEBOUNCE_MS);
     return record;
@@ -229,7 +231,11 @@ export class IntakeResultStore {
     setTimeout(() => {
       this.#untold.delete(key);
       const record = this.#records.get(key);
-      if (record) this.#options.changed(record);
+      try {
+        if (record) this.#options.changed(record);
+      } catch (error) {
+        this.#options.logger.warn('[IntakeResultStore] 변경 알림 실패:', messageOf(error));
+      }
     }, TELL_MS).unref();
   }
 

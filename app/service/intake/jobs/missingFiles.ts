@@ -51,10 +51,10 @@ function createCheck(): (path: unknown) => Promise<boolean> {
     const names =
       folders.get(folder) ??
       readdir(folder).then(
-        (found) => new Set(found),
+        (found) => new Set(found.map((name) => name.normalize())),
         () => new Set<string>(),
       );
     folders.set(folder, names);
-    return (await names).has(basename(path));
+    return (await names).has(basename(path).normalize());
   };
 }

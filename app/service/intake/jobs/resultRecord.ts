@@ -91,13 +91,14 @@ export function newResultRecord(key: string, now: number): IntakeResultRecord {
 }
 
 export function isResultRecord(value: unknown): value is IntakeResultRecord {
-  const files = (value as IntakeResultRecord | null)?.files;
-  return isObject(files) && Object.values(files).every((file) => isObject(file?.jobs));
+  const { files, pending = {} } = (value ?? {}) as Partial<IntakeResultRecord>;
+  return [files, pending].every((map) => isObject(map) && Object.values(map).every((file) => isObject(file?.jobs)));
 }
 
-/** Ready for changes of this run. */
-export function readyForChanges(record: IntakeResultRecord): IntakeResultRecord {
-  return { ...record, files: byName(record.files), pending: byName(record.pending ?? {}) };
+/** A stored record, with whatever it may lack. */
+export function readyForChanges(stored: IntakeResultRecord, key: string): IntakeResultRecord {
+  const record = { ...newResultRecord(key, Date.now()), ...stored, key };
+  return { ...record, files: byName(record.files), pending: byName(record.pending) };
 }
 
 /** What an earlier run left unfinished won't go on by itself. False: it had finished everything. */
