@@ -162,16 +162,11 @@ function copyPages() {
 function copyAssets() {
   const assets = join(resourcesDir, 'assets');
   cpSync(join(root, 'app/assets'), assets, { recursive: true });
-  for (const [language, face] of [
-    ['kr', 'KR'],
-    ['jp', 'JP'],
-  ]) {
+  for (const face of ['KR', 'JP']) {
+    const source = join(root, 'node_modules/@expo-google-fonts', `noto-sans-${face.toLowerCase()}`);
     for (const weight of ['400Regular', '700Bold']) {
-      const file = `NotoSans${face}_${weight}.ttf`;
-      place(
-        join(root, 'node_modules/@expo-google-fonts', `noto-sans-${language}`, weight, file),
-        join(assets, 'fonts', file),
-      );
+      const name = `NotoSans${face}-${weight.slice(3)}.ttf`;
+      place(join(source, weight, `NotoSans${face}_${weight}.ttf`), join(assets, 'fonts', name));
     }
   }
   // A development run has no resources folder: there the assets lie in the application folder.

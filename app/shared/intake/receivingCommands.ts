@@ -1,3 +1,5 @@
+import type { DoubiraSizeSource } from './coverSheet.ts';
+
 /** The engine commands that work on customers' files as they come in. */
 export interface ReceivingCommands {
   /**
@@ -15,6 +17,8 @@ export interface ReceivingCommands {
         };
     result: ArchiveListing | ArchiveExtraction;
   };
+  /** Makes the sheet that separates one customer's prints from the next. */
+  intake_doubira: { payload: CoverSheetOrder; result: CoverSheetMade };
 }
 
 export interface ArchiveListing {
@@ -61,3 +65,26 @@ export type ArchiveFault =
   | 'archive_failed';
 
 export type ArchiveSkipReason = 'macosx' | 'appledouble' | 'system' | 'directory' | 'symlink' | 'empty_name';
+
+export interface CoverSheetOrder {
+  /** The folder's PDFs, which decide on the size. They are only read. */
+  inputs: string[];
+  /** The first of them, for engines that take no more. */
+  input: string;
+  output: string;
+  title: string;
+  /** Smaller, under the title. */
+  subtitle: string;
+  /** What the fonts lack comes from the Japanese ones beside them. */
+  font_path: string;
+  font_bold_path: string;
+  /** Named in the PDF as the program that wrote it. */
+  producer?: string;
+}
+
+export interface CoverSheetMade {
+  /** There was one already; it stays as it is. */
+  skipped?: true;
+  page_size_pt?: [width: number, height: number];
+  size_source?: DoubiraSizeSource;
+}
