@@ -38,6 +38,19 @@ export interface WebOrder {
   nest_unit?: string;
 }
 
+/** Stands behind the name of an order's file in the name of the record that comes with it. */
+export const SIDECAR_ENDING = '.moxtrel.json';
+
+/** That record: the part takes over what it says. */
+export interface OrderSidecar extends Omit<Required<WebOrder>, 'order_code'> {
+  origin: 'web';
+  order_code: string | null;
+  qk_queue: string;
+  qty: number;
+  /** ISO time. */
+  received_at: string;
+}
+
 /** What a hot-folder watcher reports when a file has become a job folder. */
 export interface WatcherJobEvent {
   event: string;

@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { copyNote } from '../../app/shared/copyNote.ts';
+import { SIDECAR_ENDING } from '../../app/shared/jobs.ts';
 import { hasItsEnd } from '../hasItsEnd.ts';
 import { extensionOf } from './JobFolders.ts';
-import { SIDECAR_ENDING } from './ticket.ts';
 
 /** Names of files that other programs are still writing or keep for themselves. */
 const NOT_FOR_US = /^(\.|~\$|thumbs\.db$|desktop\.ini$)|\.(part|tmp|partial|crdownload|download)$/i;

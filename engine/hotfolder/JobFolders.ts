@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { extname, join, parse } from 'node:path';
-import type { JobTicket, WatcherJobEvent } from '../../app/shared/jobs.ts';
+import { type JobTicket, SIDECAR_ENDING, type WatcherJobEvent } from '../../app/shared/jobs.ts';
 import { finishMove, moveFile } from './moveFile.ts';
-import { makeTicket, SIDECAR_ENDING } from './ticket.ts';
+import { makeTicket } from './ticket.ts';
 
 type Part = 'staging' | 'queued' | 'bins';
 

@@ -1,10 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { JobTicket, WebOrder } from '../../app/shared/jobs.ts';
+import { type JobTicket, SIDECAR_ENDING, type WebOrder } from '../../app/shared/jobs.ts';
 import { writeWhole } from '../files.ts';
-
-/** Stands behind the name of an order's file in the name of the record that came with it. */
-export const SIDECAR_ENDING = '.moxtrel.json';
 
 const ORDER_FIELDS = ['order_code', 'product_type', 'cut_type', 'sheet_cut_line', 'shape', 'nest_unit'] as const;
 

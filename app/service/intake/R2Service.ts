@@ -1,17 +1,19 @@
 import { messageOf } from '../../shared/errors.ts';
 import { announced } from '../../shared/intake/announcement.ts';
 import type { IntakeRowRef } from '../../shared/intake/orderRow.ts';
-import { originalsPolicy } from '../../shared/intake/originals.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { PeerMessage, Responds } from '../../shared/mediator/events.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import type { CustomerIntake, DirectIntakeAnswer } from './CustomerIntake.ts';
 import { CustomerDownloads } from './downloads/CustomerDownloads.ts';
 import { dispatchFile } from './downloads/dispatchFile.ts';
+import { removeOldParts } from './downloads/fetchPart.ts';
 import { CustomerFolders } from './folders/CustomerFolders.ts';
 import { IntakeCore } from './IntakeCore.ts';
 import { Inspection } from './inspection/Inspection.ts';
 import { ResultViews } from './jobs/ResultViews.ts';
+import { OrderDownloads } from './orders/OrderDownloads.ts';
+import { Originals } from './originals/Originals.ts';
 import { Recovery } from './Recovery.ts';
 import { intakeKey } from './records/keys.ts';
 import type { ReceivedFile } from './steps.ts';
@@ -26,8 +28,10 @@ type OnResume = (listener: () => void) => unknown;
 export class R2Service extends Service implements CustomerIntake, Responds<'ServerDownloadKey' | 'SocketReconnect'> {
   readonly #core: IntakeCore;
   readonly #folders: CustomerFolders;
+  readonly #originals: Originals;
   readonly #inspection: Inspection;
   readonly #downloads: CustomerDownloads;
+  readonly #orders: OrderDownloads;
   readonly #recovery: Recovery;
   readonly #views: ResultViews;
   #polls: NodeJS.Timeout | undefined;
@@ -44,12 +48,17 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
       return record?.folder ?? null;
     });
     this.#views = new ResultViews(core, this.#folders);
-    this.#inspection = new Inspection(core);
+    this.#originals = new Originals(core);
+    this.#inspection = new Inspection(core, this.#originals);
     this.#downloads = new CustomerDownloads(core, this.#folders, {
-      originalsPolicy: async (baseDir) => originalsPolicy(await core.settings(), baseDir),
+      originalsPolicy: (baseDir) => this.#originals.policy(baseDir),
       receive: (file) => this.#receive(file),
     });
-    this.#recovery = new Recovery(() => this.#downloads.checkPending(), core.logger);
+    this.#orders = new OrderDownloads(core);
+    this.#recovery = new Recovery(async () => {
+      await this.#orders.reportWaiting();
+      return this.#downloads.checkPending();
+    }, core.logger);
   }
 
   /** What has to be fetched may take hours: nobody waits for that. */
@@ -73,14 +82,15 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     } else {
       this.logger.log('[R2Service] 주기적 intake 폴 비활성(intakePollIntervalMs=0)');
     }
-    await this.#downloads.cleanUp();
+    await this.#orders.checkAtStart();
+    await removeOldParts();
     await this.#recovery.run('start');
   }
 
   async respondToServerDownloadKey(message: PeerMessage): Promise<void> {
     const source = announced(message, 'source');
     this.logger.log('[R2Service] DOWNLOAD_KEY received:', { source, key: announced(message, 'key', 'downloadKey') });
-    if (source === 'customer_intake') await this.#downloads.receive(message);
+    await (source === 'customer_intake' ? this.#downloads : this.#orders).receive(message);
   }
 
   respondToSocketReconnect(): void {
@@ -90,8 +100,13 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   #receive(file: ReceivedFile): void {
     dispatchFile(file, {
       inspect: (order) => this.#inspection.queue(order),
-      placeOther: ({ ref }) => void this.#core.results.markProcessed(ref),
+      placeOther: (other) => void this.#placeOther(other),
     });
+  }
+
+  async #placeOther(file: ReceivedFile): Promise<void> {
+    await this.#originals.placeOther(file);
+    await this.#core.results.markProcessed(file.ref);
   }
 
   // ---- What the shell asks ----------------------------------------------------------------------

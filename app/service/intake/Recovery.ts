@@ -21,16 +21,17 @@ export class Recovery {
 
   trigger(reason: string): void {
     this.#reason = reason;
-    if (this.#isRunning) {
-      this.#isPending = true;
-      return;
-    }
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.run(reason), SETTLE_MS).unref();
+    if (this.#isRunning) this.#isPending = true;
+    else this.#timer = setTimeout(() => void this.run(reason), SETTLE_MS).unref();
   }
 
   async run(reason: string): Promise<void> {
     clearTimeout(this.#timer);
+    if (this.#isRunning) {
+      this.#isPending = true;
+      return;
+    }
     this.#isRunning = true;
     const isQuiet = reason === QUIET;
     if (!isQuiet) this.logger.log('[R2Service] intake 복구 시작:', { reason });

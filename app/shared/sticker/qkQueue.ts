@@ -10,7 +10,7 @@ export interface OrderQueue {
   /** Tells the items of the two sticker queues apart, which share a hot folder. */
   readonly nestUnit: '' | 'shape' | 'sheet';
   /** The record whose `autoDownloadPdf` switches the queue on. */
-  readonly settingsKey: SettingsKey;
+  readonly settingsKey: Extract<SettingsKey, `${string}nesting_options`>;
 }
 
 /** By the name that the web service sends with an order, which is also that of the queue's page. */

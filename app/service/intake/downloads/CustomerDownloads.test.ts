@@ -78,7 +78,7 @@ test('the whole list is known before its first file is fetched; one that fails i
   const broken = Array(4).fill('unavailable' as const);
   for (const name of ['a', 'b', 'c']) {
     const address = web.serveFile(name, Buffer.from(name), ...(name === 'b' ? broken : []));
-    web.addIntakeFile(address, { file_name: `${name}.pdf`, memo: name });
+    web.addIntakeFile(address, { file_name: `${name}.pdf` });
   }
   const states: string[][] = [];
   stage.bus.addObserver('IntakeJobStatus', null, ({ jobs }) => void states.push(jobs.map(({ state }) => state)));

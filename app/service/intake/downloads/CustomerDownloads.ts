@@ -1,6 +1,5 @@
-import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../../../shared/errors.ts';
 import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
@@ -8,19 +7,18 @@ import type { IntakeOrderInfo, OrderIdentity, OriginalsPolicy } from '../../../s
 import { intakeReceiveName } from '../../../shared/intake/receivedNames.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
-import { runtime } from '../../base/runtime.ts';
+import { SerialQueue } from '../../../shared/serial.ts';
 import type { CustomerFolders } from '../folders/CustomerFolders.ts';
 import { uniqueIntakeName } from '../folders/freeNames.ts';
+import { writeIntakeMemo } from '../folders/memoFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { Semaphore } from '../Semaphore.ts';
 import type { ReceivedFile } from '../steps.ts';
 import { type AnnouncedFile, announcedFile } from './announcedFile.ts';
-import { downloadWithResume } from './downloadWithResume.ts';
+import { fetchPart } from './fetchPart.ts';
 import { moveIntoFolder } from './moveIntoFolder.ts';
 import { fetchPending } from './pendingFiles.ts';
 import { reportIntakeStatus } from './reportIntakeStatus.ts';
-
-const KEEP_PARTS_MS = 7 * 86_400_000;
 
 interface NextSteps {
   originalsPolicy(baseDir: string): Promise<OriginalsPolicy>;
@@ -43,6 +41,8 @@ interface Download extends AnnouncedFile {
 /** What is known of a file for as long as any download of it waits or runs: it may be announced several times. */
 interface Claim {
   downloads: number;
+  /** In order, or the web service could take a file for unfinished that is here. */
+  readonly reports: SerialQueue;
   isFetching: boolean;
   isStored: boolean;
 }
@@ -101,17 +101,6 @@ export class CustomerDownloads {
     }
   }
 
-  /** Removes what nobody has gone on with for a week. */
-  async cleanUp(): Promise<void> {
-    const folder = partsDir();
-    for (const name of await readdir(folder).catch(() => [])) {
-      const path = join(folder, name);
-      const changed = await stat(path).catch(() => null);
-      const isOld = changed !== null && changed.mtimeMs < Date.now() - KEEP_PARTS_MS;
-      if (name.endsWith('.part') && isOld) await rm(path, { force: true }).catch(() => undefined);
-    }
-  }
-
   /** Settles everything that goes by the settings, so that one file never has two names or two policies. */
   async #add(
     source: Readonly<Record<string, unknown>>,
@@ -129,7 +118,7 @@ export class CustomerDownloads {
     const about = { file: fileName, folder: targetDir, intake, contentCode, origName: cleanName };
     const jobId = this.core.jobs.add('download', about);
 
-    const claim = this.#claims.get(file.key) ?? { downloads: 0, isFetching: false, isStored: false };
+    const claim = this.#claims.get(file.key) ?? newClaim();
     claim.downloads += 1;
     this.#claims.set(file.key, claim);
     return { ...file, jobId, fileName, targetDir, id, order, policy, label };
@@ -146,7 +135,7 @@ export class CustomerDownloads {
     const { jobId, key, contentCode, qkId } = download;
     const { jobs, logger } = this.core;
     const report = (status: 'downloading' | 'done' | 'failed') =>
-      reportIntakeStatus(this.core, contentCode, status, qkId);
+      claim.reports.run(() => reportIntakeStatus(this.core, contentCode, status, qkId));
     if (claim.isStored) return jobs.drop(jobId);
 
     jobs.start(jobId);
@@ -166,30 +155,23 @@ export class CustomerDownloads {
 
     claim.isStored = true;
     this.#storedSinceAsked.add(key);
-    const { path, name } = stored;
+    const path = join(download.targetDir, stored.name);
     const facts = { submit_id: download.submitId, content_code: contentCode, file: path };
     logger.log(`[R2Service] ${download.label} 완료:`, facts);
     await report('done');
-    this.#handOn(download, path, name); // Before the job ends, or its batch could end in between.
-    jobs.finish(jobId, 'done', null, { file: name, path });
+    await writeIntakeMemo(this.core, download.targetDir, download.memo, download.submittedAt);
+    this.#handOn(download, path, stored.name); // Before the job ends, or its batch could end in between.
+    jobs.finish(jobId, 'done', null, { file: stored.name, path });
   }
 
-  async #fetch({ key, signedUrl, fileName, targetDir }: Download): Promise<{ path: string; name: string }> {
-    const part = join(partsDir(), `${key}.part`);
-    await mkdir(partsDir(), { recursive: true });
-    const pauses = config.intakeRetryMs;
-    for (let attempt = 1; ; attempt++) {
-      try {
-        await downloadWithResume(signedUrl, part);
-        break;
-      } catch (error) {
-        const wait = pauses[attempt - 1];
-        if (wait === undefined) throw error;
-        this.core.logger.warn(`[R2Service] intake 재시도(${attempt}/${pauses.length}):`, messageOf(error));
-        await pause(wait);
-      }
-    }
-    return moveIntoFolder(this.core, part, targetDir, () => uniqueIntakeName(targetDir, fileName));
+  async #fetch({ key, signedUrl, fileName, targetDir }: Download): Promise<{ name: string }> {
+    const part = await fetchPart(signedUrl, key, this.core.logger);
+    const name = await moveIntoFolder(this.core, part, targetDir, async (file) => {
+      const free = await uniqueIntakeName(targetDir, fileName);
+      await rename(file, join(targetDir, free));
+      return free;
+    });
+    return { name };
   }
 
   #handOn(download: Download, filePath: string, file: string): void {
@@ -201,7 +183,6 @@ export class CustomerDownloads {
   }
 }
 
-/** Downloads that have begun, each under its file's key. */
-function partsDir(): string {
-  return join(runtime().userDataDir, 'intake-tmp');
+function newClaim(): Claim {
+  return { downloads: 0, reports: new SerialQueue(), isFetching: false, isStored: false };
 }

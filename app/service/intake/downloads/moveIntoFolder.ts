@@ -1,25 +1,19 @@
-import { copyFile, mkdir, open, rename, rm } from 'node:fs/promises';
+import { copyFile, mkdir, open, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { IntakeCore } from '../IntakeCore.ts';
+import { unlessBusy } from '../originals/putAside.ts';
 
 /**
- * Takes a file that has been fetched into a folder where others look. `choose` names it there, when nobody else can take
- * the name. From another drive it is copied first: nobody waits for that.
+ * Takes a file that has been fetched into a folder where others look. `place` gives it a name there that is free, by one
+ * rename; nobody else places files meanwhile. From another drive it is copied first, and nobody waits for that.
  */
 export async function moveIntoFolder(
   core: Pick<IntakeCore, 'withMoveLock'>,
   file: string,
   folder: string,
-  choose: () => Promise<string>,
-): Promise<{ path: string; name: string }> {
-  const move = (from: string) =>
-    core.withMoveLock(async () => {
-      const name = await choose();
-      const path = join(folder, name);
-      await rename(from, path);
-      return { path, name };
-    });
-
+  place: (file: string) => Promise<string>,
+): Promise<string> {
+  const move = (from: string) => unlessBusy(() => core.withMoveLock(() => place(from)));
   await mkdir(folder, { recursive: true });
   try {
     return await move(file);
@@ -30,9 +24,9 @@ export async function moveIntoFolder(
   try {
     await copyFile(file, near);
     await flush(near);
-    const moved = await move(near);
+    const name = await move(near);
     await rm(file, { force: true }).catch(() => undefined); // It is deleted with other old downloads.
-    return moved;
+    return name;
   } catch (error) {
     await rm(near, { force: true }).catch(() => undefined);
     throw error;

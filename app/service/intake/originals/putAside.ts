@@ -92,7 +92,8 @@ function inFolder<T>(core: IntakeCore, folder: string, task: () => Promise<T>): 
   return core.withFolderLock(folder, () => core.withMoveLock(task));
 }
 
-async function unlessBusy<T>(task: () => Promise<T>): Promise<T> {
+/** Tries again for some seconds while somebody has the file open. */
+export async function unlessBusy<T>(task: () => Promise<T>): Promise<T> {
   for (const pause of BUSY_PAUSES_MS) {
     try {
       return await task();

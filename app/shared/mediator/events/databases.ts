@@ -14,7 +14,11 @@ export interface DatabaseEvents {
   SaveNestingSheetInfo: NestingSheetInfo;
   SaveNestingRecord: NestingRecord;
   R2DownloadComplete: CompletedDownload;
-  /** Files of web orders that are fetched again at the start. */
+  /** An announced order has been dealt with, also when it was none for this shop. */
+  R2DownloadKeyReceived: { key: string; raw: unknown };
+  /** The orders that the web service has for us at the start, as it lists them. */
+  R2DownloadListReceived: { qk_id: string; data: unknown };
+  /** Their files are being fetched. */
   R2DownloadProgress: { current: number; total: number; status: 'start' | 'downloading' | 'complete' };
   /** A confirmed nesting is in the database: its parts leave the lists, or stay with the copies that are left. */
   NestingRecordSaved: ConfirmedNesting;
@@ -82,8 +86,9 @@ export interface NestedPartCount {
 
 /** An order file that was saved into a hot folder. */
 export interface CompletedDownload {
-  qk_id: string;
-  orderCode: string;
+  /** Only an order with both is recorded. */
+  qk_id: string | null;
+  orderCode: string | null;
   file_name: string;
   file_path: string;
   product_type?: string;

@@ -1,0 +1,123 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { OrderSidecar } from '../../../shared/jobs.ts';
+import { config } from '../../../shared/mediator/Config.ts';
+import { WebServiceStandIn } from '../../../testing/WebServiceStandIn.ts';
+import { runtime } from '../../base/runtime.ts';
+import { serviceRegistry } from '../../base/ServiceRegistry.ts';
+import { diesWithin, whileAlive } from '../../nesting/lifeSpan.ts';
+import { IntakeCore } from '../IntakeCore.ts';
+import { intakeStage } from '../intakeStage.ts';
+import { OrderDownloads } from './OrderDownloads.ts';
+
+vi.mock('node:fs/promises', async (original) => {
+  return (await import('../../nesting/lifeSpan.ts')).filesWhileAlive(await original());
+});
+vi.stubGlobal('fetch', whileAlive(fetch));
+
+config.intakeRetryMs = config.reportRetryMs = [1, 1];
+
+let web: WebServiceStandIn;
+let startShop: () => OrderDownloads;
+let folders: Record<'keyring' | 'sheet' | 'sticker', string>;
+let progress: string[];
+beforeEach(async () => {
+  web = await new WebServiceStandIn().open();
+  config.bridgeCheckDownloadUrl = `${web.origin}/bridge/api/check_download/`;
+  config.bridgeReceivedUrl = `${web.origin}/bridge/api/received/`;
+  const stage = intakeStage();
+  const { mediator: serviceMediator, logger } = stage.core;
+  startShop = () => new OrderDownloads(new IntakeCore({ serviceMediator, logger }));
+  const folder = (name: string) => mkdtempSync(join(runtime().userDataDir, name));
+  folders = { keyring: folder('keyring'), sheet: folder('sheet'), sticker: folder('sticker') };
+  stage.bus.addObserver('GetQkIdentity', null, () => ({ qk_id: 'shop' }));
+  stage.bus.addObserver('GetHotFolder', null, () => ({ hotFolderPath: folders.keyring }));
+  stage.bus.addObserver('GetSheetHotFolder', null, () => ({ hotFolderPath: folders.sheet }));
+  stage.bus.addObserver('GetStickerHotFolder', null, () => ({ hotFolderPath: folders.sticker }));
+  progress = [];
+  stage.bus.addObserver('R2DownloadProgress', null, ({ current, total, status }) => {
+    progress.push(`${current}/${total} ${status}`);
+  });
+  await switchOn(
+    'nesting_options',
+    'sheet_nesting_options',
+    'sticker_nesting_options',
+    'sticker_sheet_nesting_options',
+  );
+});
+afterEach(async () => {
+  await web.close();
+  rmSync(join(runtime().userDataDir, 'order-receipts.json'), { force: true });
+});
+
+async function switchOn(...keys: string[]) {
+  for (const key of keys) await serviceRegistry.get('settings')!.saveSettings(key, { autoDownloadPdf: true });
+}
+
+const pdfs = (folder: string) => readdirSync(folder).filter((name) => name.endsWith('.pdf'));
+const sidecarOf = (folder: string, name: string): OrderSidecar =>
+  JSON.parse(readFileSync(join(folder, `${name}.moxtrel.json`), 'utf8'));
+const received = () =>
+  web.requests.filter(({ path }) => path.includes('received')).map(({ body }) => body['orderCode']);
+
+test('orders go to the folder of their queue, with what they say of themselves', async () => {
+  await serviceRegistry.get('settings')!.saveSettings('sticker_nesting_options', { autoDownloadPdf: false });
+  const address = (name: string) => web.serveFile(name, Buffer.from(name));
+  web.addOrder(address('A B.pdf'), { qkQueue: ' keyring-irregular', qty: '12', sheetCutLine: '3' });
+  web.addOrder(address('sheet.pdf'), { qkQueue: 'sticker-sheet', qty: 'many' });
+  web.addOrder(address('off.pdf'), { qkQueue: 'sticker-diecut' });
+  web.addOrder(address('none.pdf'), { qkQueue: 'constructor' });
+  web.addOrder('', { qkQueue: 'keyring-sheet' });
+  await startShop().checkAtStart();
+
+  expect(Object.values(folders).map(pdfs)).toEqual([['A B.pdf'], [], ['sheet.pdf']]);
+  expect(sidecarOf(folders.keyring, 'A B.pdf')).toMatchObject({ order_code: 'order-1', qty: 12, sheet_cut_line: 3 });
+  expect(sidecarOf(folders.sticker, 'sheet.pdf')).toMatchObject({ origin: 'web', nest_unit: 'sheet', qty: 0 });
+  expect(received()).toEqual(['order-1', 'order-2']);
+  expect(progress).toEqual(['0/4 start', ...[1, 2, 3, 4].map((n) => `${n}/4 downloading`), '4/4 complete']);
+});
+
+test('a file that waits in the hot folder is not replaced, nor is its record', async () => {
+  writeFileSync(join(folders.keyring, 'order.pdf'), 'of the shop');
+  const downloads = startShop();
+  const orders = ['a', 'b'].map((text) => {
+    const facts = { fileName: 'order.pdf', qty: text === 'a' ? 1 : 2 };
+    return web.addOrder(web.serveFile(`${text}/order.pdf`, Buffer.from(text), 'cut'), facts);
+  });
+  await Promise.all(orders.map((order) => downloads.receive(order)));
+
+  const texts = pdfs(folders.keyring).map((name) => readFileSync(join(folders.keyring, name), 'utf8'));
+  expect(texts.sort()).toEqual(['a', 'b', 'of the shop']);
+  for (const name of ['order (1).pdf', 'order (2).pdf']) {
+    const text = readFileSync(join(folders.keyring, name), 'utf8');
+    expect(sidecarOf(folders.keyring, name).qty).toBe(text === 'a' ? 1 : 2);
+  }
+});
+
+test('an order that the web service can’t be told of does not come twice', async () => {
+  const order = web.addOrder(web.serveFile('a.pdf', Buffer.from('a')));
+  for (const _ of [1, 2, 3, 4]) web.answerNext('received', 503);
+  const downloads = startShop();
+  await Promise.all([downloads.checkAtStart(), downloads.receive({ ...order, qk_id: 'shop' })]);
+  await startShop().checkAtStart();
+  expect(pdfs(folders.keyring)).toEqual(['a.pdf']);
+  expect(received()).toHaveLength(5);
+
+  await downloads.receive({ ...order, qk_id: 'shop' });
+  expect(pdfs(folders.keyring)).toHaveLength(2); // Somebody wants it once more.
+});
+
+test('an order comes once, whenever the application dies', async () => {
+  let deaths = 0;
+  for (let died = true; died; deaths += Number(died)) {
+    const name = `${deaths}.pdf`;
+    web.addOrder(web.serveFile(name, Buffer.from(name)));
+    died = await diesWithin(deaths, () => startShop().checkAtStart());
+    await startShop().checkAtStart();
+    expect(readdirSync(folders.keyring).sort(), `after ${deaths} steps`).toEqual([name, `${name}.moxtrel.json`]);
+    for (const file of readdirSync(folders.keyring)) rmSync(join(folders.keyring, file));
+  }
+  expect(deaths).toBeGreaterThan(8);
+  expect(new Set(received()).size).toBe(deaths + 1);
+});
