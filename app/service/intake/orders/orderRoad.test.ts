@@ -41,7 +41,7 @@ test('an announced order becomes a part that is ready to be nested, with its qua
     await service.start();
     ends.push(() => service.stop());
   }
-  await vi.waitFor(() => expect(web.clientCount).toBe(1), { timeout: 10_000 });
+  await vi.waitFor(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1), { timeout: 10_000 });
 
   const file = makePdf(join(runtime().userDataDir, 'star.pdf'), { size: [200, 100], content: '40 20 100 60 re f' });
   const address = web.serveFile('star.pdf', readFileSync(file), 'cut');
