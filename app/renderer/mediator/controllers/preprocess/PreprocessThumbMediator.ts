@@ -163,7 +163,7 @@ export class PreprocessThumbMediator extends ScreenMediator {
 
   #putBadge(filePath: string, markup: ReturnType<typeof html>): void {
     const row = this.#rowOf(filePath);
-    row?.querySelector('.tag')?.remove();
+    row?.querySelector('.tag:not(.done)')?.remove();
     row?.querySelector('button')?.before(build(markup));
   }
 

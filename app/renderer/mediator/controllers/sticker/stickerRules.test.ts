@@ -5,7 +5,15 @@ import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import { valuesOf } from '../../../../shared/settings/fields.ts';
 import { stickerSheetFields } from '../../../../shared/settings/stickers.ts';
 import { belongsTo, resolutionWarning } from './stickerParts.ts';
-import { areaInside, copiesFor, dieCutRefusal, knownSizes, nextFolderName, placedCopies } from './stickerSheetRules.ts';
+import {
+  areaInside,
+  areasOfMarks,
+  copiesFor,
+  dieCutRefusal,
+  knownSizes,
+  nextFolderName,
+  placedCopies,
+} from './stickerSheetRules.ts';
 
 beforeAll(() => initI18n('en', { en: { translation: en } }));
 
@@ -42,6 +50,19 @@ it('offers more copies than a sheet holds, and places them inside the margins wi
   const placed = placedCopies([turned, turned, turned, turned], pdf, options);
   expect(placed[1]).toEqual({ folder: '/a', file: 'original.pdf', page: 1, x: 10, y: 9.5, w: 30, h: 50, rot: 90 });
   expect(placed.map(({ page }) => page)).toEqual([0, 1, 2, 0]);
+});
+
+it.each([
+  ['lines', {}, [30, 10.5], [10.5, 30]],
+  ['short lines', { regMarkLLength: 0, registerMark: 0 }, [10.5, 10.5], [10.5, 10.5]],
+  ['discs', { registerMarkType: 'circle' }, [7.5, 7.5]],
+  ['discs without a size', { registerMarkType: 'circle', registerMark: 0 }],
+  ['none', { registerMarkEnabled: false }],
+])('leaves the corners to the register marks: %s', (_name, record, ...reaches) => {
+  const areas = areasOfMarks(valuesOf(stickerSheetFields, record));
+  const atUpperLeft = areas.filter(({ maxX, maxY }) => maxX < 290 && maxY < 190);
+  expect(atUpperLeft.map(({ maxX, maxY }) => [maxX, maxY])).toEqual(reaches);
+  expect(areas).toHaveLength(4 * reaches.length);
 });
 
 it('numbers the folders of a day', () => {
