@@ -4,7 +4,9 @@ import * as mupdf from 'mupdf';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { readSilhouette } from '../engine/outline/silhouette.ts';
+import { CutLineFinder } from '../engine/pdf/CutLineFinder.ts';
 import { toRing } from '../engine/pdf/curves.ts';
+import { boundsOf } from '../engine/sticker/cutAround.ts';
 import { colorsOf } from '../engine/testing/colorsOf.ts';
 import { makePdf } from '../engine/testing/makePdf.ts';
 import { perMM } from './shared/units.ts';
@@ -45,11 +47,13 @@ const filesBelow = (folder: string, ending: string) =>
     .map(String)
     .filter((name) => name.endsWith(ending));
 
+const openPdf = (path: string) =>
+  mupdf.Document.openDocument(readFileSync(path), 'application/pdf') as mupdf.PDFDocument;
+
 /** The shapes on the latest sheet of one sticker, each by the colour in its middle: a register mark has none there. */
 function shapesOnSheet(): string[] {
   const [latest] = filesBelow(inUserData('sheets'), 'nested.pdf').sort().reverse();
-  const bytes = readFileSync(inUserData('sheets', latest!));
-  const pdf = mupdf.Document.openDocument(bytes, 'application/pdf') as mupdf.PDFDocument;
+  const pdf = openPdf(inUserData('sheets', latest!));
   const colorAt = colorsOf(pdf);
   return readSilhouette(pdf.loadPage(0), 150).map((outline) => {
     const ring = toRing(outline, 1);
@@ -88,12 +92,38 @@ it('makes stickers of dropped pictures, and says below the list how far they are
   );
 });
 
+it('takes a photo to the production PDF: a closed line around each copy, in its spot colour with overprint', async () => {
+  const seal = `<svg xmlns="http://www.w3.org/2000/svg" width="700" height="700"><rect width="700" height="700" fill="#dde6ee"/><circle cx="350" cy="350" r="290" fill="#a32"/></svg>`;
+  await sharp(Buffer.from(seal)).jpeg().toFile(inUserData('seal.jpg'));
+  await application.drop([inUserData('seal.jpg')], '#stickerThumbsList');
+  await shows(`${row('seal.jpg')} .size`, '46×46mm');
+  await run(`document.querySelector('${row('disc.PNG')}').focus()`);
+  await application.press('0'); // Not on this sheet.
+  await run(`document.querySelector('${row('seal.jpg')}').focus()`);
+  await application.press('3');
+  await click('#startNesting');
+  await appears('#nestingCompleteOverlay.active');
+  await click('#nestingCompleteConfirm');
+  await vi.waitFor(async () => expect(await isThere(row('seal.jpg'))).toBe(false), soon);
+
+  const [sheet] = filesBelow(inUserData('cut'), '.pdf').filter((name) => /s_\d{6}_001\.pdf$/.test(name));
+  const pdf = openPdf(inUserData('cut', sheet!));
+  const page = pdf.loadPage(0) as mupdf.PDFPage;
+  const { lines } = new CutLineFinder(['Die Cut']).readPage(page);
+  expect(lines.map(({ curve, names }) => [curve.closed, names])).toEqual(Array(3).fill([true, ['die cut', 'die cut']]));
+  for (const { curve } of lines) {
+    const { width, height } = boundsOf(curve);
+    // The picture is 40 mm wide, and the line lies 3 mm around it.
+    expect([Math.abs(width / perMM - 46), Math.abs(height / perMM - 46)].every((error) => error < 0.3)).toBe(true);
+  }
+  const objects = Array.from({ length: pdf.countObjects() - 1 }, (_, at) => pdf.newIndirect(at + 1).resolve());
+  expect(objects.join()).toMatch(/\/OP true/);
+});
+
 it('nests the wanted copies, and keeps those that found no place', async () => {
   copyFileSync(STICKER, inUserData('drop', 'house.pdf'));
   await shows(`${row('house.pdf')} .size`, '64×85mm');
   await vi.waitFor(() => expect(filesBelow(inUserData('hotfolderSticker'), '_flattened.svg')).toHaveLength(2), soon);
-  await run(`document.querySelector('${row('disc.PNG')}').focus()`);
-  await application.press('0'); // Not on this sheet.
   await run(`document.querySelector('${row('house.pdf')}').focus()`);
   await application.press('2', '0');
   await click('#startNesting');
@@ -103,7 +133,7 @@ it('nests the wanted copies, and keeps those that found no place', async () => {
   await click('#nestingCompleteConfirm');
   await shows(`${row('house.pdf')} label`, 'Remaining');
   expect(await run(`document.querySelector('${row('house.pdf')} .thumb-quantity-input').value`)).toBe(`${20 - placed}`);
-  expect(filesBelow(inUserData('cut'), '.pdf').join()).toMatch(/s_\d{6}_001\.pdf/);
+  expect(filesBelow(inUserData('cut'), '.pdf').join()).toMatch(/s_\d{6}_002\.pdf/);
 
   // What is left over goes on the next sheet, unless its own button deletes it.
   await click('#stickerSelectAll');
