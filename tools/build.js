@@ -97,8 +97,8 @@ async function bundleForNode(entries) {
  * @param {string} input @param {string} folder
  */
 function copyWebAssembly(input, folder) {
-  const found = /(mupdf-wasm|clipper2z|clipper2z-utils|pdfium)\.js$/.exec(input);
-  const binary = found && join(root, dirname(input), `${found[1]}.wasm`);
+  const [, name] = /(mupdf-wasm|clipper2z|clipper2z-utils|pdfium)(?:\/dist\/index)?\.js$/.exec(input) ?? [];
+  const binary = name && join(root, dirname(input), `${name}.wasm`);
   if (binary && existsSync(binary)) place(binary, join(folder, basename(binary)));
 }
 
@@ -252,7 +252,8 @@ function writeBuildIdentity() {
     git_hash: commit.slice(0, 8),
     build: `${commit.slice(0, 8)}@${builtAt}`,
   };
-  const tool = { component: 'moxtrel_tool', version, ...identity };
+  const pdfium = readPackage(folderOf('@embedpdf/pdfium') ?? '').version;
+  const tool = { component: 'moxtrel_tool', version, ...identity, pdfium };
   writeJson(join(appDir, 'build-manifest.json'), { component: 'moxtrel_bridge', version, ...identity, tool });
   writeJson(join(engineDir, 'build_info.json'), tool);
 }

@@ -32,3 +32,10 @@ export function entriesOf(list: mupdf.PDFObject): mupdf.PDFObject[] {
   if (list.isArray() || list.isDictionary()) list.forEach(add);
   return entries;
 }
+
+/** A box; its corners may come in any order. */
+export function rectangle(list: mupdf.PDFObject): mupdf.Rect | undefined {
+  if (!list.isArray() || list.length < 4) return undefined;
+  const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = entriesOf(list).map((entry) => entry.asNumber());
+  return [Math.min(x1, x2), Math.min(y1, y2), Math.max(x1, x2), Math.max(y1, y2)];
+}

@@ -4,33 +4,27 @@ import { hasItsEnd } from '../hasItsEnd.ts';
 import * as mupdf from './mupdf.ts';
 
 /** The library keeps file positions in 32 bits. */
-const LARGEST_FILE = 2 ** 31 - 1;
+export const LARGEST_FILE = 2 ** 31 - 1;
 
 /** What may stand behind the end of a complete PDF, in bytes. */
 const MOST_BEHIND_END = 100_000;
 
 /** The library keeps fonts and pictures for the next page; emptying that store each time costs half of a thumbnail. */
 const FILES_BETWEEN_CLEANING = 20;
-let opened = 0;
+let filesOpened = 0;
 
 /**
- * Opens a PDF for the time of `use`. The file is read piece by piece as needed, never as a whole. What is wrong with
- * it is thrown as a `PdfFault`, and whoever opens it finds the same one.
+ * Opens a PDF for the time of `use`. What is wrong with it is thrown as a `PdfFault`, and whoever opens it finds the
+ * same one.
  */
 export function withPdf<Result>(path: string, use: (pdf: mupdf.PDFDocument) => Result): Result {
   if (!existsSync(path)) throw new Error('ERR_PDF_NOT_FOUND');
   const file = openSync(path, 'r');
-  let stream: mupdf.Stream | undefined;
-  let pdf: mupdf.Document | undefined;
+  let opened: OpenDocument | undefined;
   try {
-    const { size } = fstatSync(file);
-    if (size > LARGEST_FILE) throw fault('ERR_PDF_TOO_LARGE');
-    stream = new mupdf.Stream({
-      fileSize: () => size,
-      read: (memory, offset, length, position) => readSync(file, memory, offset, length, position),
-      close: () => undefined,
-    });
-    pdf = mupdf.Document.openDocument(stream, 'application/pdf');
+    if (fstatSync(file).size > LARGEST_FILE) throw fault('ERR_PDF_TOO_LARGE');
+    opened = openInPieces(file);
+    const pdf = opened.document;
     if (!(pdf instanceof mupdf.PDFDocument)) throw fault('ERR_NO_PDF');
     if (pdf.needsPassword()) throw fault('ERR_PDF_PASSWORD');
     // What a copy that was broken off has left opens too, and shows no cut line or half of the picture.
@@ -40,10 +34,36 @@ export function withPdf<Result>(path: string, use: (pdf: mupdf.PDFDocument) => R
   } catch (error) {
     throw faultBehind(error, path, file);
   } finally {
-    pdf?.destroy();
-    stream?.destroy();
-    if (++opened % FILES_BETWEEN_CLEANING === 0) mupdf.emptyStore();
+    opened?.close();
+    if (++filesOpened % FILES_BETWEEN_CLEANING === 0) mupdf.emptyStore();
     closeSync(file);
+  }
+}
+
+export interface OpenDocument {
+  document: mupdf.Document;
+  /** The file itself stays open. */
+  close(): void;
+}
+
+/** Whatever the library can make something of. It reads the file piece by piece as needed, never as a whole. */
+export function openInPieces(file: number): OpenDocument {
+  const { size } = fstatSync(file);
+  const stream = new mupdf.Stream({
+    fileSize: () => size,
+    read: (memory, offset, length, position) => readSync(file, memory, offset, length, position),
+    close: () => undefined,
+  });
+  try {
+    const document = mupdf.Document.openDocument(stream, 'application/pdf');
+    const close = () => {
+      document.destroy();
+      stream.destroy();
+    };
+    return { document, close };
+  } catch (error) {
+    stream.destroy();
+    throw error;
   }
 }
 

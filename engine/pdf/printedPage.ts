@@ -1,6 +1,6 @@
 import { addStream, replaceContent } from './changeStreams.ts';
 import * as mupdf from './mupdf.ts';
-import { entriesOf } from './objects.ts';
+import { entriesOf, rectangle } from './objects.ts';
 import { readContent } from './pageContent.ts';
 import { writeNumbers } from './values.ts';
 
@@ -35,7 +35,7 @@ interface DrawnAnnotation {
   layer: mupdf.PDFObject;
 }
 
-function isPrinted(annotation: mupdf.PDFObject): boolean {
+export function isPrinted(annotation: mupdf.PDFObject): boolean {
   const flags = annotation.get('F').asNumber();
   return (flags & PRINTED) !== 0 && (flags & HIDDEN) === 0 && annotation.get('Subtype').toString() !== '/Popup';
 }
@@ -51,7 +51,7 @@ function giveAppearances(page: mupdf.PDFPage): void {
 }
 
 /** A field has one appearance for each of its states, such as a tick and none. */
-function appearanceOf(annotation: mupdf.PDFObject): mupdf.PDFObject | undefined {
+export function appearanceOf(annotation: mupdf.PDFObject): mupdf.PDFObject | undefined {
   const normal = annotation.get('AP', 'N');
   const state = annotation.get('AS');
   const appearance = !normal.isStream() && state.isName() ? normal.get(state) : normal;
@@ -102,11 +102,4 @@ function drawInto(pdf: mupdf.PDFDocument, page: mupdf.PDFObject, drawn: readonly
   });
   page.put('Resources', { XObject: names, Properties: layers });
   replaceContent(pdf, page, `/Content Do\n${drawings.join('')}`);
-}
-
-/** Its corners may come in any order. */
-function rectangle(list: mupdf.PDFObject): mupdf.Rect | undefined {
-  if (!list.isArray() || list.length < 4) return undefined;
-  const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = entriesOf(list).map((entry) => entry.asNumber());
-  return [Math.min(x1, x2), Math.min(y1, y2), Math.max(x1, x2), Math.max(y1, y2)];
 }

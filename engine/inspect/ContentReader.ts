@@ -1,0 +1,352 @@
+import { type Operation, readOperations } from '../pdf/contentStream.ts';
+import type * as mupdf from '../pdf/mupdf.ts';
+import { entriesOf, isForm } from '../pdf/objects.ts';
+import type { PdfValue } from '../pdf/values.ts';
+import { type Ink, PROCESS, RGB, readInk } from './inks.ts';
+import type { Layer, Layers } from './Layers.ts';
+import { PageFont } from './PageFont.ts';
+import { count, Usage } from './Usage.ts';
+import { type Unpacked, unpack } from './unpack.ts';
+
+interface GraphicsState {
+  readonly font?: PageFont;
+  /** How text is painted, as `Tr` numbers it. */
+  readonly textMode: number;
+  readonly fill: Ink;
+  readonly stroke: Ink;
+  /** What set the colour of areas. */
+  readonly color?: Operation;
+  /** It mixes with what lies below. */
+  readonly hasEffect: boolean;
+}
+
+const START: GraphicsState = { textMode: 0, fill: PROCESS, stroke: PROCESS, hasEffect: false };
+
+/** Leaves no ink: the words under a scanned page, for example. */
+const INVISIBLE = 3;
+const CLIPS_ONLY = 7;
+
+const DEEPEST_FORM = 60;
+
+/** Finds out what the pages of one document use. What several pages draw is read once. */
+export class ContentReader {
+  readonly layers: Layers;
+  readonly #fonts = new Map<number, PageFont>();
+  readonly #inks = new Map<number, Ink>();
+  readonly #forms = new Map<string, Usage>();
+  #depth = 0;
+
+  constructor(layers: Layers) {
+    this.layers = layers;
+  }
+
+  /** Of all pages read so far, also those that no text is written in. */
+  get fonts(): PageFont[] {
+    return [...this.#fonts.values()];
+  }
+
+  readPage(page: mupdf.PDFObject): Usage {
+    const usage = new Usage();
+    const resources = page.getInheritable('Resources');
+    entriesOf(resources.isDictionary() ? resources.get('Font') : resources).forEach((font) => void this.#font(font));
+    const contents = page.get('Contents');
+    const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
+    const lineEnd = Buffer.from('\n');
+    const content = Buffer.concat(streams.flatMap((stream) => [this.#unpack(stream, usage), lineEnd]));
+    usage.length = content.length;
+    this.#read(content, resources, START, usage, true);
+    return usage;
+  }
+
+  /** What a form uses that is drawn on its own, such as the look of a stamp. */
+  readForm(form: mupdf.PDFObject): Usage {
+    return this.#form(form, form, START);
+  }
+
+  #unpack(stream: mupdf.PDFObject, usage: Usage): Uint8Array {
+    let unpacked: Unpacked;
+    try {
+      unpacked = unpack(stream);
+    } catch {
+      // It is too large, or packed in a way that the library cannot read; others may.
+      usage.isIncomplete = true;
+      return new Uint8Array();
+    }
+    if (unpacked.damage) usage.damage.add(unpacked.damage);
+    usage.isTailCut ||= unpacked.isTailCut === true;
+    return unpacked.bytes;
+  }
+
+  #read(content: Uint8Array, resources: mupdf.PDFObject, start: GraphicsState, usage: Usage, isPage: boolean): void {
+    let state = start;
+    const saved: GraphicsState[] = [];
+    const marked: (Layer | undefined)[] = [];
+    let hiddenBy: { layer: Layer; depth: number; paints: boolean } | undefined;
+    let printerMarks = 0;
+
+    const named = (kind: string, value: PdfValue | undefined) =>
+      resources.isDictionary() ? resources.get(kind, typeof value === 'string' ? value.slice(1) : '') : resources;
+    /** Whether what is painted here is printed. */
+    const paint = () => {
+      if (hiddenBy) hiddenBy.paints = true;
+      else usage.paints = true;
+      if (printerMarks && !hiddenBy) usage.hasPrinterMarks = true;
+      if (state.hasEffect && !hiddenBy) usage.hasEffects = true;
+      return !hiddenBy;
+    };
+    const noteSpots = (ink: Ink, amounts: readonly number[]) => {
+      ink.spots.forEach((name, at) => {
+        if (name && !hiddenBy && (amounts[at] ?? 1) > 0) usage.spots.add(name);
+      });
+    };
+    const useSpace = (operation: Operation, kind: 'fill' | 'stroke') => {
+      const [name] = operation.operands;
+      const space = named('ColorSpace', name);
+      state = { ...state, [kind]: space.isNull() ? inkNamed(name) : this.#ink(space) };
+    };
+    const useColor = (operation: Operation, kind: 'fill' | 'stroke') => {
+      if (kind === 'fill') state = { ...state, color: operation };
+      const ink = state[kind];
+      const isPattern = operation.end - operation.start < 200 && String(operation.operands.at(-1)).startsWith('/');
+      if (isPattern)
+        this.#usePattern(named('Pattern', operation.operands.at(-1)), resources, state, hiddenBy ? new Usage() : usage);
+      else if (ink.spots.length) noteSpots(ink, operation.numbers);
+    };
+
+    for (const operation of readOperations(content)) {
+      switch (operation.operator) {
+        case 'q':
+          saved.push(state);
+          break;
+        case 'Q':
+          state = saved.pop() ?? state;
+          break;
+        case 'cs':
+          useSpace(operation, 'fill');
+          break;
+        case 'CS':
+          useSpace(operation, 'stroke');
+          break;
+        case 'sc':
+        case 'scn':
+          useColor(operation, 'fill');
+          break;
+        case 'SC':
+        case 'SCN':
+          useColor(operation, 'stroke');
+          break;
+        case 'rg':
+          state = { ...state, fill: RGB, color: operation };
+          break;
+        case 'g':
+        case 'k':
+          state = { ...state, fill: PROCESS };
+          break;
+        case 'G':
+        case 'RG':
+        case 'K':
+          state = { ...state, stroke: PROCESS };
+          break;
+        case 'gs':
+          state = this.#applyState(named('ExtGState', operation.operands[0]), resources, state, usage);
+          break;
+        case 'Tf':
+          state = { ...state, ...this.#fontNamed(named('Font', operation.operands[0])) };
+          break;
+        case 'Tr':
+          state = { ...state, textMode: operation.numbers[0] ?? 0 };
+          break;
+        case 'Tj':
+        case 'TJ':
+        case "'":
+        case '"':
+          if (state.textMode === CLIPS_ONLY || !hasLetters(operation, state.font)) break;
+          if (state.textMode === INVISIBLE) {
+            if (!hiddenBy) this.#noteText(operation, state, usage, isPage);
+          } else if (paint()) {
+            this.#noteText(operation, state, usage, isPage);
+          }
+          break;
+        case 'BMC':
+          marked.push(undefined);
+          break;
+        case 'BDC': {
+          const [tag, properties] = operation.operands;
+          const layer = tag === '/OC' ? this.layers.find(named('Properties', properties)) : undefined;
+          marked.push(layer);
+          if (layer?.isPrinterMarks) printerMarks++;
+          if (layer?.isHidden) hiddenBy ??= { layer, depth: marked.length, paints: false };
+          break;
+        }
+        case 'EMC':
+          if (hiddenBy?.depth === marked.length) {
+            if (hiddenBy.paints) count(usage.hiddenLayers, hiddenBy.layer);
+            hiddenBy = undefined;
+          }
+          if (marked.pop()?.isPrinterMarks) printerMarks--;
+          break;
+        case 'Do': {
+          const object = named('XObject', operation.operands[0]);
+          if (!object.isStream()) break;
+          const layer = this.layers.find(object.get('OC'));
+          if (layer?.isHidden && !hiddenBy) count(usage.hiddenLayers, layer);
+          else if (isForm(object)) {
+            const form = this.#form(object, resources, state);
+            if (form.paints) paint();
+            if (!hiddenBy) usage.add(form);
+          } else if (paint()) {
+            usage.pictures.add(object.asIndirect());
+            noteSpots(this.#ink(object.get('ColorSpace')), []);
+          }
+          break;
+        }
+        case 'sh':
+          if (paint()) noteSpots(this.#shadingInk(named('Shading', operation.operands[0])), []);
+          break;
+        case 'BI':
+        case 'f':
+        case 'F':
+        case 'f*':
+        case 'S':
+        case 's':
+        case 'B':
+        case 'B*':
+        case 'b':
+        case 'b*':
+          paint();
+          break;
+      }
+    }
+    if (hiddenBy?.paints) count(usage.hiddenLayers, hiddenBy.layer);
+  }
+
+  #noteText(operation: Operation, { font, textMode, fill, color }: GraphicsState, usage: Usage, isPage: boolean): void {
+    if (!font) return;
+    if (font.isType3) usage.add(this.#glyphs(font));
+    const use = usage.font(font);
+    use.isDirect ||= isPage;
+    const isSeen = textMode !== INVISIBLE;
+    if (isSeen) use.seen++;
+    else use.unseen++;
+    if (font.codes) noteCodes(operation, isSeen ? font.codes.seen : font.codes.unseen);
+    if (font.isType3 && isSeen && fill.isRgb && color && font.isDrawnInTextColor) {
+      count(usage.glyphColors, color.numbers.slice(0, 3).join(' '));
+    }
+  }
+
+  #form(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: GraphicsState): Usage {
+    const { font, textMode, fill, stroke, color, hasEffect } = state;
+    const inherited = [fill.spots, stroke.spots, fill.isRgb && color?.numbers, hasEffect, textMode, font?.number];
+    const key = `${form.asIndirect()} ${JSON.stringify(inherited)}`;
+    const known = this.#forms.get(key);
+    if (known) return known;
+    const usage = new Usage();
+    this.#forms.set(key, usage); // Also for a form that draws itself.
+    if (this.#depth >= DEEPEST_FORM) {
+      usage.isIncomplete = true;
+      return usage;
+    }
+    const own = form.get('Resources');
+    const resources = own.isDictionary() ? own : outerResources;
+    this.#depth++;
+    this.#read(this.#unpack(form, usage), resources, state, usage, false);
+    this.#depth--;
+    return usage;
+  }
+
+  /** What the letters use that are drawings themselves. Most of them are plain shapes and need not be read. */
+  #glyphs(font: PageFont): Usage {
+    const key = `letters ${font.number}`;
+    const known = this.#forms.get(key);
+    if (known) return known;
+    const usage = new Usage();
+    this.#forms.set(key, usage);
+    const resources = font.object.get('Resources');
+    if (entriesOf(resources).some((named) => entriesOf(named).length > 0)) {
+      for (const glyph of entriesOf(font.object.get('CharProcs'))) {
+        if (glyph.isStream()) usage.add(this.#form(glyph, resources, START));
+      }
+    }
+    return usage;
+  }
+
+  #usePattern(pattern: mupdf.PDFObject, resources: mupdf.PDFObject, state: GraphicsState, usage: Usage): void {
+    if (pattern.isStream()) usage.add(this.#form(pattern, resources, state));
+    else if (pattern.isDictionary()) {
+      for (const name of this.#shadingInk(pattern.get('Shading')).spots) if (name) usage.spots.add(name);
+    }
+  }
+
+  #applyState(
+    settings: mupdf.PDFObject,
+    resources: mupdf.PDFObject,
+    state: GraphicsState,
+    usage: Usage,
+  ): GraphicsState {
+    if (!settings.isDictionary()) return state;
+    const mask = settings.get('SMask', 'G');
+    if (mask.isStream()) usage.add(this.#form(mask, resources, START));
+    const font = settings.get('Font');
+    return {
+      ...state,
+      ...(font.isArray() && this.#fontNamed(font.get(0))),
+      hasEffect: hasEffect(settings) ?? state.hasEffect,
+    };
+  }
+
+  #fontNamed(object: mupdf.PDFObject): { font?: PageFont } {
+    return object.isDictionary() ? { font: this.#font(object) } : {};
+  }
+
+  #font(object: mupdf.PDFObject): PageFont {
+    const number = identityOf(object);
+    let font = this.#fonts.get(number);
+    if (!font) this.#fonts.set(number, (font = new PageFont(object, number)));
+    return font;
+  }
+
+  #ink(space: mupdf.PDFObject): Ink {
+    if (!space.isArray()) return readInk(space);
+    const number = identityOf(space);
+    let ink = this.#inks.get(number);
+    if (!ink) this.#inks.set(number, (ink = readInk(space)));
+    return ink;
+  }
+
+  #shadingInk(shading: mupdf.PDFObject): Ink {
+    return shading.isDictionary() ? this.#ink(shading.get('ColorSpace')) : PROCESS;
+  }
+}
+
+/** The object's number; one that stands inside another is known by its place in memory. */
+const identityOf = (object: mupdf.PDFObject) => object.asIndirect() || -Number(object.pointer);
+
+const inkNamed = (name: PdfValue | undefined) => (name === '/DeviceRGB' ? RGB : PROCESS);
+
+/** Nothing where the settings leave it as it was. */
+function hasEffect(settings: mupdf.PDFObject): boolean | undefined {
+  const modes = settings.get('BM');
+  const mode = modes.isArray() ? modes.get(0) : modes;
+  const overprints = ['OP', 'op'].map((key) => settings.get(key)).filter((value) => value.isBoolean());
+  if (mode.isNull() && !overprints.length) return undefined;
+  return !/^(Normal|Compatible|)$/.test(mode.asName()) || overprints.some((value) => value.asBoolean());
+}
+
+const BLANK = 0x20;
+
+/** A blank leaves no ink. In a font of many characters it may have any code. */
+function hasLetters(operation: Operation, font: PageFont | undefined): boolean {
+  if (font?.isEmbedded && !font.codes) return operation.end - operation.start > 4;
+  const isLetter = (byte: number) => font?.isComposite || byte !== BLANK;
+  return stringsOf(operation).some((text) => text.some(isLetter));
+}
+
+function stringsOf(operation: Operation): Uint8Array[] {
+  return operation.operands.flat().filter((value) => value instanceof Uint8Array);
+}
+
+function noteCodes(operation: Operation, codes: Set<number>): void {
+  for (const text of stringsOf(operation)) {
+    for (let at = 0; at + 1 < text.length; at += 2) codes.add(text[at]! * 256 + text[at + 1]!);
+  }
+}

@@ -1,0 +1,195 @@
+import { constants, createInflate } from 'node:zlib';
+import sharp from 'sharp';
+import { decodeJbig2 } from '../pdf/decodeJbig2.ts';
+import type * as mupdf from '../pdf/mupdf.ts';
+import { entriesOf } from '../pdf/objects.ts';
+import { filtersOf, rawData, unpackedByLibrary } from './unpack.ts';
+
+/** Without a grade it is whole, or of a kind that is not supported. */
+export interface PictureState {
+  grade?: 'missing' | 'partial' | 'minor' | 'unknown';
+  /** From the bottom up, in per cent. */
+  missing?: number;
+  /** The filter that cannot be checked, and why. */
+  unsupported?: string;
+  reason?: string;
+}
+
+const WHOLE: PictureState = {};
+
+sharp.cache(false);
+sharp.concurrency(1); // Pictures are checked side by side.
+
+export async function checkPicture(picture: mupdf.PDFObject): Promise<PictureState> {
+  const filters = filtersOf(picture);
+  const filter = filters.at(-1) ?? 'none';
+  try {
+    switch (filter) {
+      case 'DCTDecode':
+      case 'DCT':
+        return await checkJpeg(filters.length === 1 ? rawData(picture) : withoutLastFilter(picture, filters));
+      case 'FlateDecode':
+      case 'Fl':
+        if (filters.length > 1) break;
+        return gradeOf(await inflatedLength(rawData(picture), expectedLength(picture)), expectedLength(picture));
+      case 'JBIG2Decode':
+        return checkJbig2(picture);
+      case 'JPXDecode':
+        return checkJpeg2000(picture);
+      case 'none':
+        return gradeOf(rawData(picture).length, expectedLength(picture));
+    }
+    return checkByLibrary(picture, filter);
+  } catch (error) {
+    return { unsupported: 'unreadable', reason: (error as Error).name.toLowerCase() };
+  }
+}
+
+/** Some programs leave out the last line. */
+const SMALLEST_LOSS = 0.5;
+/** Nothing is to be seen of such a picture any more. */
+const NEARLY_ALL = 95;
+
+function gradeOf(length: number, expected: number): PictureState {
+  if (!expected || length >= expected) return WHOLE;
+  return gradeOfLoss(100 - (100 * length) / expected);
+}
+
+function gradeOfLoss(lost: number): PictureState {
+  const missing = Math.round(lost * 10) / 10;
+  if (missing < SMALLEST_LOSS) return { grade: 'minor' };
+  return { grade: missing >= NEARLY_ALL ? 'missing' : 'partial', missing };
+}
+
+// ---- JPEG -------------------------------------------------------------------------------------
+
+/** Small pictures decode faster, and their last lines still tell where the data ended. */
+const SMALL = 160;
+
+async function checkJpeg(data: Uint8Array): Promise<PictureState> {
+  const start = Buffer.from(data.buffer, data.byteOffset, Math.min(data.length, 1024)).indexOf('\xff\xd8', 0, 'latin1');
+  if (start < 0) return { grade: 'missing', missing: 100 };
+  const jpeg = data.subarray(start);
+  const options = { limitInputPixels: false };
+  try {
+    await sharp(jpeg, { ...options, failOn: 'warning' })
+      .resize(SMALL, null, { kernel: 'nearest' })
+      .raw()
+      .toBuffer();
+    return WHOLE;
+  } catch (error) {
+    const problem = String((error as Error).message);
+    try {
+      const { data: pixels, info } = await sharp(jpeg, { ...options, failOn: 'none' })
+        .resize(SMALL, null, { kernel: 'nearest' })
+        .greyscale()
+        .raw()
+        .toBuffer({ resolveWithObject: true });
+      const lost = (100 * emptyLines(pixels, info.width, info.height)) / info.height;
+      if (lost) return gradeOfLoss(lost);
+      return /bad Huffman|corrupt.*(?:code|restart|progression)/i.test(problem)
+        ? { grade: 'unknown' }
+        : { grade: 'minor' };
+    } catch {
+      return { grade: 'missing', missing: 100 };
+    }
+  }
+}
+
+/** Decoders fill with middle grey what the data does not reach. */
+function emptyLines(pixels: Uint8Array, width: number, height: number): number {
+  const isEmpty = (pixel: number) => pixel >= 126 && pixel <= 130;
+  let lines = 0;
+  while (lines < height && pixels.subarray((height - lines - 1) * width, (height - lines) * width).every(isEmpty))
+    lines++;
+  return lines;
+}
+
+/** A JPEG that was packed once more. */
+function withoutLastFilter(picture: mupdf.PDFObject, filters: readonly string[]): Uint8Array {
+  const pdf = picture._doc;
+  const outer = pdf.addRawStream(rawData(picture), { Filter: filters.slice(0, -1) });
+  const data = unpackedByLibrary(outer);
+  pdf.deleteObject(outer);
+  return data;
+}
+
+// ---- Packed pixels ----------------------------------------------------------------------------
+
+/** How much comes out, up to where the data ends or breaks. */
+function inflatedLength(data: Uint8Array, expected: number): Promise<number> {
+  const chunkSize = Math.min(256 * 1024, Math.max(1024, Math.floor(expected / 100)));
+  const inflate = createInflate({ chunkSize, finishFlush: constants.Z_SYNC_FLUSH });
+  return new Promise((resolve) => {
+    let length = 0;
+    inflate.on('data', (chunk: Uint8Array) => {
+      length += chunk.length;
+      if (length >= expected) finish(); // Whatever follows is not shown.
+    });
+    const finish = () => {
+      inflate.destroy();
+      resolve(length);
+    };
+    inflate.on('end', finish);
+    inflate.on('error', finish);
+    inflate.end(data);
+  });
+}
+
+/** In bytes, as the pixels lie in the unpacked data. Nothing where that cannot be told. */
+function expectedLength(picture: mupdf.PDFObject): number {
+  const [width, height] = [picture.get('Width').asNumber(), picture.get('Height').asNumber()];
+  const isMask = picture.get('ImageMask').asBoolean();
+  const parts = isMask ? 1 : componentsOf(picture.get('ColorSpace'));
+  const bits = isMask ? 1 : picture.get('BitsPerComponent').asNumber() || 8;
+  const parameters = picture.get('DecodeParms');
+  const last = parameters.isArray() ? parameters.get(parameters.length - 1) : parameters;
+  // Each line begins with a byte that tells how it was packed.
+  const more = last.isDictionary() && last.get('Predictor').asNumber() >= 10 ? 1 : 0;
+  return height * (Math.ceil((width * parts * bits) / 8) + (parts ? more : 0));
+}
+
+function componentsOf(space: mupdf.PDFObject): number {
+  const name = space.isArray() ? space.get(0).asName() : space.asName();
+  if (name === 'ICCBased') return space.get(1, 'N').asNumber();
+  if (name === 'DeviceN') return space.get(1).length;
+  if (/^(DeviceGray|CalGray|Indexed|Separation)$/.test(name)) return 1;
+  if (/^(DeviceRGB|CalRGB|Lab)$/.test(name)) return 3;
+  return name === 'DeviceCMYK' ? 4 : 0;
+}
+
+// ---- Other kinds ------------------------------------------------------------------------------
+
+/** Unpacked they take four times as many bytes. */
+const MOST_PIXELS = 40_000_000;
+
+const pixelsOf = (picture: mupdf.PDFObject) => picture.get('Width').asNumber() * picture.get('Height').asNumber();
+
+function checkJbig2(picture: mupdf.PDFObject): PictureState {
+  const parameters = picture.get('DecodeParms');
+  const own = parameters.isArray() ? entriesOf(parameters).at(-1) : parameters;
+  const globals = own?.isDictionary() ? own.get('JBIG2Globals') : undefined;
+  const shared = globals?.isStream() ? unpackedByLibrary(globals) : new Uint8Array();
+  const [width, height] = [picture.get('Width').asNumber(), picture.get('Height').asNumber()];
+  if (width * height > 8 * MOST_PIXELS) return { unsupported: 'JBIG2Decode', reason: 'too_large' };
+  return decodeJbig2(rawData(picture), shared, width, height) ? WHOLE : { grade: 'unknown' };
+}
+
+function checkJpeg2000(picture: mupdf.PDFObject): PictureState {
+  if (pixelsOf(picture) > MOST_PIXELS) return { unsupported: 'JPXDecode_large', reason: 'too_large' };
+  const image = picture._doc.loadImage(picture);
+  try {
+    image.toPixmap().destroy();
+    return WHOLE;
+  } catch {
+    return { grade: 'unknown' };
+  } finally {
+    image.destroy();
+  }
+}
+
+function checkByLibrary(picture: mupdf.PDFObject, filter: string): PictureState {
+  const expected = expectedLength(picture);
+  if (expected > 4 * MOST_PIXELS) return { unsupported: `${filter}_large`, reason: 'too_large' };
+  return gradeOf(unpackedByLibrary(picture).length, expected);
+}

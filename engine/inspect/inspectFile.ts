@@ -1,0 +1,106 @@
+import { closeSync, openSync, statSync } from 'node:fs';
+import { Worker } from 'node:worker_threads';
+import type { EnginePayload } from '../../app/shared/engineCommands.ts';
+import type { Inspection, InspectPhase } from '../../app/shared/intake/inspectCommand.ts';
+import type { Send } from '../messages.ts';
+import type { SecondOpinion } from '../pdf/pdfium.ts';
+import { openFailed } from './findings.ts';
+import { checkFirstBytes } from './firstBytes.ts';
+import { InspectionReport } from './InspectionReport.ts';
+import type { ReaderNews, ReaderTask } from './reader.worker.ts';
+import type { SecondReaderTask } from './secondReader.worker.ts';
+
+/** The first reader keeps file positions in 32 bits. */
+const LARGEST_FOR_FIRST = 2 ** 31 - 1;
+
+/** In milliseconds. */
+const TIME_TO_ANSWER = 1000;
+const LONGEST_SILENCE = 30_000;
+const CHECK_EVERY = 200;
+
+/** Of the whole process, in bytes: a small file can unpack to more than any machine has. */
+const MOST_MEMORY = 1.5 * 1024 ** 3;
+const MOST_TRIES = 5;
+
+/**
+ * Inspects a file in threads of their own. Whatever it does to them, the answer is there in time: a phase that hangs,
+ * crashes or takes too much memory is left out, and the others go on in a new thread.
+ */
+export async function inspectFile(payload: EnginePayload<'intake_inspect'>, send: Send): Promise<Inspection> {
+  const { input, deadline_s, deep_check_s } = payload;
+  const until = Date.now() + Math.max(deadline_s * 1000 - TIME_TO_ANSWER, (deadline_s * 1000) / 2);
+  const size = statSync(input, { throwIfNoEntry: false })?.size;
+  const report = new InspectionReport(size ?? 0);
+  if (size === undefined) return report.unreadable(openFailed('파일 없음'));
+  const file = openSync(input, 'r');
+  const noPdf = checkFirstBytes(file, size);
+  closeSync(file);
+  if (noPdf) return report.unreadable(noPdf);
+
+  const isTooLarge = size > LARGEST_FOR_FIRST;
+  const second = askSecondReader({ input, withSizes: isTooLarge }, until);
+  if (!isTooLarge) await readThrough({ input, until, deepCheckMs: deep_check_s * 1000 }, report, send);
+  report.addSecondOpinion(await second);
+  return report.result();
+}
+
+async function readThrough(task: Omit<ReaderTask, 'without'>, report: InspectionReport, send: Send): Promise<void> {
+  const without: InspectPhase[] = [];
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    const stoppedIn = await readInThread({ ...task, without }, (news) => {
+      if ('stage' in news) send({ ok: true, ...report.partial(news.stage) });
+      else if ('result' in news) report.add(news.phase, news.result, news.ms);
+      else if ('phase' in news) send({ progress: true, ...news });
+    });
+    if (!stoppedIn) return;
+    report.leaveOut(stoppedIn);
+    without.push(stoppedIn);
+    if (Date.now() >= task.until) return;
+  }
+}
+
+/** Answers the phase in which the thread failed or had to be stopped; nothing when it got to the end. */
+function readInThread(task: ReaderTask, onNews: (news: ReaderNews) => void): Promise<InspectPhase | undefined> {
+  const thread = new Worker(new URL('./reader.worker.js', import.meta.url), { workerData: task });
+  let phase: InspectPhase = 'open';
+  let lastNews = Date.now();
+  return new Promise((resolve) => {
+    const watch = setInterval(() => {
+      const isLate = Date.now() > task.until + TIME_TO_ANSWER / 2;
+      if (isLate || Date.now() - lastNews > LONGEST_SILENCE || process.memoryUsage.rss() > MOST_MEMORY) finish(phase);
+    }, CHECK_EVERY);
+    const finish = (stoppedIn?: InspectPhase) => {
+      clearInterval(watch);
+      thread.removeAllListeners();
+      thread.on('error', () => undefined);
+      void thread.terminate();
+      resolve(stoppedIn);
+    };
+    thread.on('message', (news: ReaderNews) => {
+      lastNews = Date.now();
+      if ('isDone' in news) return finish();
+      if ('phase' in news) ({ phase } = news);
+      onNews(news);
+    });
+    thread.on('error', () => finish(phase));
+    thread.on('exit', () => finish(phase));
+  });
+}
+
+/** Nothing when it does not answer in time, or comes to grief: that says nothing about the file. */
+function askSecondReader(task: SecondReaderTask, until: number): Promise<SecondOpinion | undefined> {
+  const thread = new Worker(new URL('./secondReader.worker.js', import.meta.url), { workerData: task });
+  return new Promise((resolve) => {
+    const finish = (opinion?: SecondOpinion) => {
+      clearTimeout(limit);
+      thread.removeAllListeners();
+      thread.on('error', () => undefined);
+      void thread.terminate();
+      resolve(opinion);
+    };
+    const limit = setTimeout(finish, until - Date.now());
+    thread.on('message', finish);
+    thread.on('error', () => finish());
+    thread.on('exit', () => finish());
+  });
+}

@@ -1,0 +1,92 @@
+import { constants, inflateRawSync, inflateSync } from 'node:zlib';
+import type { ContentDamage } from '../../app/shared/intake/inspectCommand.ts';
+import type * as mupdf from '../pdf/mupdf.ts';
+import { entriesOf } from '../pdf/objects.ts';
+
+export interface Unpacked {
+  bytes: Uint8Array;
+  damage?: ContentDamage;
+  /** All is there but the checksum at the very end. */
+  isTailCut?: boolean;
+}
+
+/** Of what one stream holds when unpacked, in bytes. The largest maps have a tenth of it. */
+const MOST_CONTENT = 256 * 1024 * 1024;
+
+/** Unpacks content and tells what is wrong with its data; the PDF library passes over that without a word. */
+export function unpack(stream: mupdf.PDFObject): Unpacked {
+  const filters = filtersOf(stream);
+  if (!filters.length) return { bytes: rawData(stream) };
+  const isPlain = filters.every((filter) => filter === 'FlateDecode') && !hasPredictor(stream);
+  if (!isPlain) return { bytes: unpackedByLibrary(stream) };
+  let unpacked: Unpacked = { bytes: rawData(stream) };
+  for (const _ of filters) {
+    if (!unpacked.bytes.length) break;
+    const next = inflate(unpacked.bytes);
+    unpacked = { ...unpacked, ...next };
+  }
+  // What came out before the break is drawn, and has to be looked at as well.
+  return unpacked.damage && !unpacked.bytes.length ? { ...unpacked, bytes: unpackedByLibrary(stream) } : unpacked;
+}
+
+/** A copy, since the library's memory moves when it grows. */
+export function rawData(stream: mupdf.PDFObject): Uint8Array {
+  const buffer = stream.readRawStream();
+  const bytes = buffer.asUint8Array().slice();
+  buffer.destroy();
+  return bytes;
+}
+
+export function filtersOf(stream: mupdf.PDFObject): string[] {
+  const filter = stream.get('Filter');
+  return (filter.isName() ? [filter] : entriesOf(filter)).map((name) => name.asName());
+}
+
+function hasPredictor(stream: mupdf.PDFObject): boolean {
+  const parameters = stream.get('DecodeParms');
+  const all = parameters.isArray() ? entriesOf(parameters) : [parameters];
+  return all.some((each) => each.isDictionary() && each.get('Predictor').asNumber() > 1);
+}
+
+export function unpackedByLibrary(stream: mupdf.PDFObject): Uint8Array {
+  const buffer = stream.readStream();
+  const bytes = buffer.asUint8Array().slice();
+  buffer.destroy();
+  return bytes;
+}
+
+const LIMIT = { maxOutputLength: MOST_CONTENT };
+const AS_FAR_AS_IT_GOES = { ...LIMIT, finishFlush: constants.Z_SYNC_FLUSH };
+const HEADER_LENGTH = 2;
+
+function inflate(data: Uint8Array): Unpacked {
+  try {
+    return { bytes: inflateSync(data, LIMIT) };
+  } catch (error) {
+    const whole = inflateWithoutChecksum(data);
+    if (isCutOff(error)) {
+      return whole
+        ? { bytes: whole, isTailCut: true }
+        : { bytes: inflateSync(data, AS_FAR_AS_IT_GOES), damage: 'truncated' };
+    }
+    if (!isDamage(error)) throw error;
+    if (whole) return { bytes: whole, damage: 'checksum' };
+    return {
+      bytes: new Uint8Array(),
+      damage: /header|compression method/.test(error.message) ? 'undecodable' : 'corrupt',
+    };
+  }
+}
+
+function inflateWithoutChecksum(data: Uint8Array): Uint8Array | undefined {
+  try {
+    return inflateRawSync(data.subarray(HEADER_LENGTH), LIMIT);
+  } catch (error) {
+    if (isCutOff(error) || isDamage(error)) return undefined;
+    throw error;
+  }
+}
+
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
+const isCutOff = (error: unknown) => codeOf(error) === 'Z_BUF_ERROR';
+const isDamage = (error: unknown): error is Error => codeOf(error) === 'Z_DATA_ERROR';
