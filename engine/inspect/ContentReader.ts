@@ -6,7 +6,7 @@ import { type Ink, PROCESS, RGB, readInk } from './inks.ts';
 import type { Layer, Layers } from './Layers.ts';
 import { PageFont } from './PageFont.ts';
 import { count, Usage } from './Usage.ts';
-import { type Unpacked, unpack } from './unpack.ts';
+import { joinContents, type Unpacked, unpack } from './unpack.ts';
 
 interface GraphicsState {
   readonly font?: PageFont;
@@ -27,6 +27,11 @@ const INVISIBLE = 3;
 const CLIPS_ONLY = 7;
 
 const DEEPEST_FORM = 60;
+
+/** All but those that build paths and place text. */
+const OPERATORS = new Set(
+  'q Q cs CS sc scn SC SCN rg g k G RG K gs Tf Tr Tj TJ \' " BMC BDC EMC Do sh BI f F f* S s B B* b b*'.split(' '),
+);
 
 /** Finds out what the pages of one document use. What several pages draw is read once. */
 export class ContentReader {
@@ -51,8 +56,7 @@ export class ContentReader {
     entriesOf(resources.isDictionary() ? resources.get('Font') : resources).forEach((font) => void this.#font(font));
     const contents = page.get('Contents');
     const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
-    const lineEnd = Buffer.from('\n');
-    const content = Buffer.concat(streams.flatMap((stream) => [this.#unpack(stream, usage), lineEnd]));
+    const content = joinContents(streams.map((stream) => this.#unpack(stream, usage)));
     usage.length = content.length;
     this.#read(content, resources, START, usage, true);
     return usage;
@@ -84,8 +88,18 @@ export class ContentReader {
     let hiddenBy: { layer: Layer; depth: number; paints: boolean } | undefined;
     let printerMarks = 0;
 
-    const named = (kind: string, value: PdfValue | undefined) =>
-      resources.isDictionary() ? resources.get(kind, typeof value === 'string' ? value.slice(1) : '') : resources;
+    const found = new Map<string, mupdf.PDFObject>();
+    const named = (kind: string, value: PdfValue | undefined) => {
+      const key = kind + value;
+      let object = found.get(key);
+      if (!object) {
+        object = resources.isDictionary()
+          ? resources.get(kind, typeof value === 'string' ? value.slice(1) : '')
+          : resources;
+        found.set(key, object);
+      }
+      return object;
+    };
     /** Whether what is painted here is printed. */
     const paint = () => {
       if (hiddenBy) hiddenBy.paints = true;
@@ -113,7 +127,7 @@ export class ContentReader {
       else if (ink.spots.length) noteSpots(ink, operation.numbers);
     };
 
-    for (const operation of readOperations(content)) {
+    for (const operation of readOperations(content, OPERATORS)) {
       switch (operation.operator) {
         case 'q':
           saved.push(state);

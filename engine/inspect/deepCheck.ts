@@ -1,35 +1,61 @@
+import type { Finding } from '../../app/shared/intake/inspectCommand.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
+import { orphanTest } from './pageReferences.ts';
+import type { FoundPage } from './pageTree.ts';
 import type { PhaseResult } from './phases.ts';
+import { describeRepairs } from './repairs.ts';
 import { unpack } from './unpack.ts';
+
+export interface StructureSoFar {
+  pages: readonly FoundPage[];
+  /** Objects whose stated length was wrong. */
+  mended: readonly number[];
+  /** The pages could only be read after the places of all objects had been guessed. */
+  isRepaired: boolean;
+  hasOrphanReferences: boolean;
+  countWarnings(): number;
+}
+
+/** Reads every object of a document, until the given time, and tells what had to be mended in it. */
+export function checkStructure(pdf: mupdf.PDFDocument, until: number, soFar: StructureSoFar): PhaseResult {
+  const { pages, mended, isRepaired, hasOrphanReferences } = soFar;
+  const { problems, orphans, isDone } = readAllObjects(pdf, until, orphanTest(pages));
+  const warnings = soFar.countWarnings();
+  const findings: Finding[] = [];
+  if (isRepaired || problems) {
+    findings.push({ code: 'structure_repaired', level: 'caution', warnings, deep_problems: problems });
+  }
+  if (orphans && !hasOrphanReferences) findings.push({ code: 'orphan_pages', level: 'info', orphans });
+  // Only objects that no page needs were not in their places: some programs leave wrong ones for those.
+  const kinds = describeRepairs(mended, pages, !isRepaired && pdf.wasRepaired());
+  const repairs = kinds.reduce((sum, { count }) => sum + count, 0);
+  if (repairs) findings.push({ code: 'benign_repairs', level: 'info', count: repairs, kinds });
+  const deep_check = isDone ? 'done' : 'timeout';
+  return { findings, facts: { structure: { deep_check, open_warnings: warnings, benign_repairs: repairs } } };
+}
+
+function readAllObjects(pdf: mupdf.PDFDocument, until: number, isOrphan: (object: mupdf.PDFObject) => boolean) {
+  const objects = pdf.countObjects();
+  let problems = 0;
+  let orphans = 0;
+  for (let number = 1; number < objects; number++) {
+    if (number % 16 === 0 && Date.now() > until) return { problems, orphans, isDone: false };
+    const object = pdf.newIndirect(number);
+    if (object.isStream()) {
+      if (isPrintedWith(object) && !isReadable(object)) problems++;
+    } else if (isOrphan(object)) {
+      orphans++;
+    }
+    object.destroy();
+  }
+  return { problems, orphans, isDone: true };
+}
 
 /** What only streams have that pages are printed with: fonts, colour profiles, tables of characters, functions. */
 const PRINTED_WITH = ['Length1', 'N', 'FunctionType', 'CMapName'];
 const FONT_KINDS = /^(Type1C|CIDFontType0C|OpenType)$/;
 
-/** Only after all else: the first reader may find out late that the places of objects are wrong, and then guesses them. */
-export function checkStructure(pdf: mupdf.PDFDocument, until: number, countWarnings: () => number): PhaseResult {
-  const { problems, isDone } = checkAllObjects(pdf, until);
-  const warnings = countWarnings();
-  const isRepaired = pdf.wasRepaired() || problems > 0;
-  return {
-    findings: isRepaired ? [{ code: 'structure_repaired', level: 'caution', warnings, deep_problems: problems }] : [],
-    facts: { structure: { deep_check: isDone ? 'done' : 'timeout', open_warnings: warnings } },
-  };
-}
-
-/** Reads every object of a document, until the given time. What pages draw themselves is checked with the pages. */
-function checkAllObjects(pdf: mupdf.PDFDocument, until: number): { problems: number; isDone: boolean } {
-  const objects = pdf.countObjects();
-  let problems = 0;
-  for (let number = 1; number < objects; number++) {
-    if (number % 16 === 0 && Date.now() > until) return { problems, isDone: false };
-    const object = pdf.newIndirect(number);
-    if (object.isStream() && isPrintedWith(object) && !isReadable(object)) problems++;
-    object.destroy();
-  }
-  return { problems, isDone: true };
-}
-
+/** What pages draw themselves is checked with the pages. */
 function isPrintedWith(stream: mupdf.PDFObject): boolean {
   if (stream.get('Type').asName() === 'ObjStm') return false;
   return PRINTED_WITH.some((key) => !stream.get(key).isNull()) || FONT_KINDS.test(stream.get('Subtype').asName());

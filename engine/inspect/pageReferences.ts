@@ -8,16 +8,21 @@ import type { FoundPage } from './pageTree.ts';
 const HARMLESS: readonly ReferencePlace[] = ['annot_dest', 'annot_p'];
 const MOST_ENTRIES = 200_000;
 
-/**
- * Finds pages that were taken out of the document, but are still in the file, and whatever leads there. Some readers
- * stop at such a reference, and some presses print an empty page.
- */
-export function checkPageReferences(pdf: mupdf.PDFDocument, pages: readonly FoundPage[]): Finding[] {
+/** Tells pages that were taken out of the document, but are still in the file. */
+export function orphanTest(pages: readonly FoundPage[]): (object: mupdf.PDFObject) => boolean {
   // What lies outside a damaged tree may be its missing pages, and nobody has deleted them.
-  if (pages.some(({ object }) => !object)) return [];
+  if (pages.some(({ object }) => !object)) return () => false;
   const inTree = new Set(pages.map(({ object }) => object?.asIndirect()));
-  const isOrphan = (page: mupdf.PDFObject) =>
-    page.isIndirect() && !inTree.has(page.asIndirect()) && page.isDictionary() && page.get('Type').asName() === 'Page';
+  return (object) =>
+    object.isIndirect() &&
+    !inTree.has(object.asIndirect()) &&
+    object.isDictionary() &&
+    object.get('Type').asName() === 'Page';
+}
+
+/** Finds whatever leads to such pages. Some readers stop at such a reference, and some presses print an empty page. */
+export function checkPageReferences(pdf: mupdf.PDFDocument, pages: readonly FoundPage[]): Finding[] {
+  const isOrphan = orphanTest(pages);
   const targets = new Set<number>();
   const places = new Map<ReferencePlace, { count: number; pages: number[] }>();
   const note = (where: ReferencePlace, target: mupdf.PDFObject | undefined, page?: number) => {
@@ -35,22 +40,21 @@ export function checkPageReferences(pdf: mupdf.PDFDocument, pages: readonly Foun
   for (const destination of entriesOf(root.get('Dests'))) note('dests', targetOf(destination));
   for (const item of outlineItems(root)) note('outline', linkTarget(item));
   for (const { number, object } of pages) {
-    for (const annotation of entriesOf(object!.get('Annots'))) {
+    for (const annotation of object ? entriesOf(object.get('Annots')) : []) {
       if (!annotation.isDictionary()) continue;
       note('annot_dest', linkTarget(annotation), number);
       note('annot_p', annotation.get('P'), number);
     }
   }
 
-  const orphans = countOrphans(pdf, isOrphan);
-  if (!places.size) return orphans ? [{ code: 'orphan_pages', level: 'info', orphans }] : [];
+  if (!places.size) return [];
   const refs = [...places].map(([where, { count, pages: from }]) => ({
     where,
     count,
     ...(from.length && { pages: pageList(from).pages }),
   }));
   const found: OrphanReferences = {
-    orphans: Math.max(orphans, targets.size),
+    orphans: countOrphans(pdf, isOrphan),
     referenced: targets.size,
     ref_count: refs.reduce((sum, { count }) => sum + count, 0),
     refs,

@@ -1,4 +1,3 @@
-import type { Finding } from '../../app/shared/intake/inspectCommand.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { PrintedAnnotations } from './annotations.ts';
 import { ContentReader } from './ContentReader.ts';
@@ -18,7 +17,7 @@ import { type FoundPage, findPages } from './pageTree.ts';
 import type { PhaseResult, Phases } from './phases.ts';
 import { PictureCheck } from './pictures.ts';
 import { checkSpotRisk } from './spotRisk.ts';
-import { describeRepairs, mendStreamLengths } from './streamLengths.ts';
+import { mendStreamLengths } from './streamLengths.ts';
 
 export interface ReadingTimes {
   /** When all has to be done, in milliseconds since 1970. */
@@ -29,16 +28,21 @@ export interface ReadingTimes {
 /** Inspects a document with the first reader. */
 export async function readDocument(file: number, times: ReadingTimes, phases: Phases): Promise<void> {
   let warnings = 0;
-  mupdf.setLog({ error: () => void warnings++, warning: () => void warnings++ });
+  const countWarning = () => {
+    warnings++;
+  };
+  mupdf.setLog({ error: countWarning, warning: countWarning });
   const pdf = await phases.run('open', () => openDocument(file));
   if (!pdf) return;
   const pages = await phases.run('pages', () => countPages(pdf));
   if (!pages?.length) return;
   await phases.run('page_sizes', () => measurePages(pages));
+
   const annotations = new PrintedAnnotations();
   const reader = new ContentReader(new Layers(pdf));
+  const mended: number[] = [];
   const use = await phases.run('content_streams', (onProgress) => {
-    const mended = mendStreamLengths(pdf, file);
+    mended.push(...mendStreamLengths(pdf, file));
     const value = new DocumentUse();
     for (const { number, object } of pages) {
       if (!object) continue;
@@ -47,26 +51,30 @@ export async function readDocument(file: number, times: ReadingTimes, phases: Ph
       annotations.read(object, number, reader, usage);
       value.addPage(number, usage);
     }
-    const { findings = [], isIncomplete } = checkPages(pages, value);
-    const repairs = describeRepairs(mended, pages);
-    return {
-      value,
-      isIncomplete,
-      findings: [...findings, ...repairs],
-      facts: { structure: { benign_repairs: mended.length } },
-    };
+    return { value, ...checkPages(pages, value) };
   });
   phases.reached('pages');
+
   if (use) await checkUse(use, reader, annotations, pages, phases);
-  await phases.run('page_refs', () => ({ findings: checkPageReferences(pdf, pages) }));
+  const isRepaired = pdf.wasRepaired();
+  const orphanReferences = await phases.run('page_refs', () => {
+    const findings = checkPageReferences(pdf, pages);
+    return { findings, value: findings.length };
+  });
   const present = pages.flatMap(({ object }) => object ?? []);
   await phases.run('ai_native', () => ({ findings: checkIllustrator(pdf, present, use?.lengths ?? []) }));
   phases.reached('before_deep');
-  await phases.run('deep_check', () =>
-    checkStructure(pdf, Math.min(times.until, Date.now() + times.deepCheckMs), () => warnings),
-  );
-  if (use)
-    await phases.run('images', (onProgress) => checkPictures(new PictureCheck(pages, use), times.until, onProgress));
+
+  const deepCheckEnd = Math.min(times.until, Date.now() + times.deepCheckMs);
+  const hasOrphanReferences = orphanReferences !== 0;
+  const soFar = { pages, mended, isRepaired, hasOrphanReferences, countWarnings: () => warnings };
+  await phases.run('deep_check', () => checkStructure(pdf, deepCheckEnd, soFar));
+  if (!use) return;
+  await phases.run('images', async (onProgress) => {
+    const check = new PictureCheck(pages, use);
+    await check.run(times.until, (done) => onProgress(done, check.total));
+    return { findings: check.findings(), facts: { structure: { images: check.progress } } };
+  });
 }
 
 function countPages(pdf: mupdf.PDFDocument): PhaseResult & { value: FoundPage[] } {
@@ -88,16 +96,14 @@ async function checkUse(
   pages: readonly FoundPage[],
   phases: Phases,
 ): Promise<void> {
-  await phases.run('fonts', () => ({
-    findings: checkFonts(fonts, use),
-    facts: {
-      fonts: fonts.map(({ isEmbedded, isIdentity, hasToUnicode }) => ({
-        embedded: isEmbedded,
-        identity: isIdentity,
-        to_unicode: hasToUnicode,
-      })),
-    },
-  }));
+  await phases.run('fonts', () => {
+    const described = fonts.map(({ isEmbedded, isIdentity, hasToUnicode }) => ({
+      embedded: isEmbedded,
+      identity: isIdentity,
+      to_unicode: hasToUnicode,
+    }));
+    return { findings: checkFonts(fonts, use), facts: { fonts: described } };
+  });
   await phases.run('font_types', () => ({ findings: checkFontTypes(fonts, use) }));
   await phases.run('type3_shared', () => ({ findings: checkType3(use) }));
   await phases.run('type3_rgb', () => ({ findings: checkType3Colors(use) }));
@@ -113,14 +119,4 @@ async function checkUse(
   });
   await phases.run('print_annots', () => ({ findings: annotations.findings() }));
   await phases.run('diagnostics', () => ({ findings: checkAppleFonts(use) }));
-}
-
-async function checkPictures(
-  check: PictureCheck,
-  until: number,
-  onProgress: (done: number, total: number) => void,
-): Promise<PhaseResult> {
-  await check.run(until, (done) => onProgress(done, check.total));
-  const findings: Finding[] = check.findings();
-  return { findings, facts: { structure: { images: check.progress } } };
 }

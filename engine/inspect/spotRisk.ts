@@ -5,7 +5,7 @@ import { entriesOf, isForm, rectangle } from '../pdf/objects.ts';
 import type { PdfValue } from '../pdf/values.ts';
 import { isFinishing } from './colors.ts';
 import { type Ink, PROCESS, readInk } from './inks.ts';
-import { unpack } from './unpack.ts';
+import { joinContents, unpack } from './unpack.ts';
 
 /**
  * Spot colours that mix with what lies above or below them: by a blend mode, or because they overprint. Presses that
@@ -17,7 +17,7 @@ export function checkSpotRisk(pages: readonly mupdf.PDFObject[]): Finding[] {
     const start = { ...START, clip: rectangle(page.getInheritable('MediaBox')) ?? START.clip };
     const contents = page.get('Contents');
     const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
-    const content = Buffer.concat(streams.flatMap((stream) => [unpack(stream).bytes, Buffer.from('\n')]));
+    const content = joinContents(streams.map((stream) => unpack(stream).bytes));
     new PaintedAreas(found).read(content, page.getInheritable('Resources'), start);
   }
   if (!found.spots.size) return [];

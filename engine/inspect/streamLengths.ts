@@ -1,10 +1,7 @@
 import { fstatSync, readSync } from 'node:fs';
-import type { Finding } from '../../app/shared/intake/inspectCommand.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf } from '../pdf/objects.ts';
 import { parseValues } from '../pdf/parseValues.ts';
 import { Reference } from '../pdf/values.ts';
-import type { FoundPage } from './pageTree.ts';
 
 const WINDOW = 16 * 1024;
 const MOST_MENDED = 128 * 1024 * 1024;
@@ -33,23 +30,6 @@ export function mendStreamLengths(pdf: mupdf.PDFDocument, file: number): number[
     numbers.push(number);
   }
   return numbers;
-}
-
-/** All readers do the same, so it makes no difference in print. */
-export function describeRepairs(mended: readonly number[], pages: readonly FoundPage[]): Finding[] {
-  if (!mended.length) return [];
-  const numbers = new Set(mended);
-  const draws = ({ object }: FoundPage) => {
-    const contents = object?.get('Contents');
-    return contents && [contents, ...entriesOf(contents)].some((stream) => numbers.has(stream.asIndirect()));
-  };
-  const kind = {
-    kind: 'stream_length',
-    label: '데이터 길이 값이 틀림',
-    count: mended.length,
-    pages: pages.filter(draws).map(({ number }) => number),
-  };
-  return [{ code: 'benign_repairs', level: 'info', count: mended.length, kinds: [kind] }];
 }
 
 /** Goes from object to object as they lie in the file, over the data of streams as far as their length is right. */

@@ -29,6 +29,13 @@ export function unpack(stream: mupdf.PDFObject): Unpacked {
   return unpacked.damage && !unpacked.bytes.length ? { ...unpacked, bytes: unpackedByLibrary(stream) } : unpacked;
 }
 
+/** An operator can begin in one stream of a page and end in the next, but no word is cut. */
+export function joinContents(streams: readonly Uint8Array[]): Uint8Array {
+  if (streams.length === 1) return streams[0]!;
+  const lineEnd = Buffer.from('\n');
+  return Buffer.concat(streams.flatMap((stream) => [stream, lineEnd]));
+}
+
 /** A copy, since the library's memory moves when it grows. */
 export function rawData(stream: mupdf.PDFObject): Uint8Array {
   const buffer = stream.readRawStream();

@@ -41,8 +41,11 @@ export class Operation {
   }
 }
 
-/** Goes through the operations in order. Broken syntax is passed over, never an error. */
-export function* readOperations(content: Uint8Array): Generator<Operation, void> {
+/**
+ * Goes through the operations in order. Broken syntax is passed over, never an error. Whoever wants only certain
+ * operators names them: most operations of a page draw its paths.
+ */
+export function* readOperations(content: Uint8Array, only?: ReadonlySet<string>): Generator<Operation, void> {
   let start = -1;
   let at = 0;
   while (at < content.length) {
@@ -64,17 +67,29 @@ export function* readOperations(content: Uint8Array): Generator<Operation, void>
       const wordStart = at;
       at = endOfWord(content, at);
       if (isKeyword(content, wordStart, at)) continue;
-      const operator = latin1(content, wordStart, at);
+      const operator = readOperator(content, wordStart, at);
       if (operator === 'BI') {
         const image = readInlineImage(content, wordStart, at);
-        yield image;
+        if (!only || only.has(operator)) yield image;
         at = image.end;
-      } else {
+      } else if (!only || only.has(operator)) {
         yield new Operation(content, operator, start, wordStart, at);
       }
       start = -1;
     }
   }
+}
+
+/** By their bytes as one number: making the text anew each time takes longer than all else. */
+const operators = new Map<number, string>();
+
+function readOperator(content: Uint8Array, from: number, to: number): string {
+  if (to - from > 3) return latin1(content, from, to);
+  let bytes = 0;
+  for (let at = from; at < to; at++) bytes = bytes * 256 + content[at]!;
+  let operator = operators.get(bytes);
+  if (operator === undefined) operators.set(bytes, (operator = latin1(content, from, to)));
+  return operator;
 }
 
 /** Bytes of a content stream that give way to other text. */
