@@ -57,7 +57,6 @@ export class ContentReader {
     const contents = page.get('Contents');
     const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
     const content = joinContents(streams.map((stream) => this.#unpack(stream, usage)));
-    usage.length = content.length;
     this.#read(content, resources, START, usage, true);
     return usage;
   }
@@ -174,6 +173,7 @@ export class ContentReader {
         case 'TJ':
         case "'":
         case '"':
+          usage.textLength += operation.end - operation.start;
           if (state.textMode === CLIPS_ONLY || !hasLetters(operation, state.font)) break;
           if (state.textMode === INVISIBLE) {
             if (!hiddenBy) this.#noteText(operation, state, usage, isPage);

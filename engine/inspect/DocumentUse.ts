@@ -14,8 +14,8 @@ export interface FontPages {
 
 /** What all pages of a document use, with the numbers of the pages. */
 export class DocumentUse {
-  /** Of each page's content, in bytes; the first page stands at 0. */
-  readonly lengths: number[] = [];
+  /** How much text each page has, in bytes; the first page stands at 0. Pages with pictures count as none. */
+  readonly textLengths: number[] = [];
   readonly damage = new Set<ContentDamage>();
   readonly damaged: number[] = [];
   readonly tailCut: number[] = [];
@@ -34,7 +34,7 @@ export class DocumentUse {
   readonly withUnseenText: number[] = [];
 
   addPage(page: number, usage: Usage): void {
-    this.lengths[page - 1] = usage.length;
+    this.textLengths[page - 1] = usage.pictures.size ? 0 : usage.textLength;
     const noteIf = (isSo: boolean, pages: number[]) => {
       if (isSo) pages.push(page);
     };

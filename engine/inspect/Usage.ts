@@ -13,8 +13,8 @@ export interface FontUse {
 /** What a piece of content uses when it is printed. */
 export class Usage {
   paints = false;
-  /** Of the content itself, in bytes. */
-  length = 0;
+  /** How much of the content itself is text, in bytes. */
+  textLength = 0;
   readonly fonts = new Map<PageFont, FontUse>();
   /** Object numbers. */
   readonly pictures = new Set<number>();

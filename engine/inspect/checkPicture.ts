@@ -1,5 +1,4 @@
 import { constants, createInflate } from 'node:zlib';
-import sharp from 'sharp';
 import { decodeJbig2 } from '../pdf/decodeJbig2.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
@@ -16,9 +15,6 @@ export interface PictureState {
 }
 
 const WHOLE: PictureState = {};
-
-sharp.cache(false);
-sharp.concurrency(1); // Pictures are checked side by side.
 
 export async function checkPicture(picture: mupdf.PDFObject): Promise<PictureState> {
   const filters = filtersOf(picture);
@@ -70,6 +66,7 @@ async function checkJpeg(data: Uint8Array): Promise<PictureState> {
   const start = Buffer.from(data.buffer, data.byteOffset, Math.min(data.length, 1024)).indexOf('\xff\xd8', 0, 'latin1');
   if (start < 0) return { grade: 'missing', missing: 100 };
   const jpeg = data.subarray(start);
+  const sharp = await (pictures ??= loadPictureLibrary());
   const options = { limitInputPixels: false };
   try {
     await sharp(jpeg, { ...options, failOn: 'warning' })
@@ -94,6 +91,16 @@ async function checkJpeg(data: Uint8Array): Promise<PictureState> {
       return { grade: 'missing', missing: 100 };
     }
   }
+}
+
+/** Loaded for the first JPEG: most documents have none, and it takes as long as reading a hundred pages. */
+let pictures: ReturnType<typeof loadPictureLibrary> | undefined;
+
+async function loadPictureLibrary() {
+  const { default: sharp } = await import('sharp');
+  sharp.cache(false);
+  sharp.concurrency(1); // Pictures are checked side by side.
+  return sharp;
 }
 
 /** Decoders fill with middle grey what the data does not reach. */

@@ -42,19 +42,20 @@ export function versionsIn(header: string): { format_version: string | null; cre
 /** Stands on the only page of an Illustrator file that was saved without its content as a PDF. */
 const NOTICE = 'saved without PDF Content';
 
-/** In bytes. Few pages are as short, and reading the text of a page takes long. */
-const LONGEST_NOTICE = 8000;
+/** In bytes, as fonts code it. Few pages are as short, and reading the text of a page takes long. */
+const SHORTEST_NOTICE = 150;
+const LONGEST_NOTICE = 4000;
 const LONGEST_TEXT = 1500;
-const MOST_TRIED = 50;
+const MOST_TRIED = 20;
 
-/** `contentLengths` belong to the pages of the same place. */
+/** `textLengths` belong to the pages of the same place. */
 export function checkIllustrator(
   pdf: mupdf.PDFDocument,
   pages: readonly mupdf.PDFObject[],
-  contentLengths: readonly number[],
+  textLengths: readonly number[],
 ): Finding[] {
   const native = checkNativeData(pages);
-  const withNotice = pagesWithNotice(pdf, contentLengths);
+  const withNotice = pagesWithNotice(pdf, textLengths);
   if (!withNotice.length) return native;
   return native.length
     ? [{ code: 'ai_no_pdf_content', level: 'danger' }, ...native]
@@ -62,8 +63,8 @@ export function checkIllustrator(
 }
 
 /** Pages that show nothing but the notice. */
-function pagesWithNotice(pdf: mupdf.PDFDocument, contentLengths: readonly number[]): number[] {
-  const short = contentLengths.flatMap((length, at) => (length > 100 && length < LONGEST_NOTICE ? [at] : []));
+function pagesWithNotice(pdf: mupdf.PDFDocument, textLengths: readonly number[]): number[] {
+  const short = textLengths.flatMap((length, at) => (length > SHORTEST_NOTICE && length < LONGEST_NOTICE ? [at] : []));
   const isNotice = (text: string) => text.includes(NOTICE) && text.length < LONGEST_TEXT;
   return short.slice(0, MOST_TRIED).flatMap((at) => (isNotice(textOf(pdf, at)) ? [at + 1] : []));
 }

@@ -46,18 +46,19 @@ export class PictureCheck {
       while (running.size >= MOST_CHECKS || (running.size && size + own > MOST_AT_ONCE)) await Promise.race(running);
       if (Date.now() > until) break;
       size += own;
-      const check = this.#check(picture).finally(() => {
-        running.delete(check);
-        size -= own;
-      });
+      const check = checkPicture(picture.object)
+        .then((state) => this.#note(picture, state))
+        .finally(() => {
+          running.delete(check);
+          size -= own;
+        });
       running.add(check);
       onProgress(at);
     }
     await Promise.all(running);
   }
 
-  async #check(picture: Picture): Promise<void> {
-    const state = await checkPicture(picture.object);
+  #note(picture: Picture, state: PictureState): void {
     if (state.unsupported) {
       this.#unsupported[state.unsupported] = (this.#unsupported[state.unsupported] ?? 0) + 1;
       this.#sampleReason ??= state.reason;

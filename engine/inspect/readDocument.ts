@@ -62,7 +62,7 @@ export async function readDocument(file: number, times: ReadingTimes, phases: Ph
     return { findings, value: findings.length };
   });
   const present = pages.flatMap(({ object }) => object ?? []);
-  await phases.run('ai_native', () => ({ findings: checkIllustrator(pdf, present, use?.lengths ?? []) }));
+  await phases.run('ai_native', () => ({ findings: checkIllustrator(pdf, present, use?.textLengths ?? []) }));
   phases.reached('before_deep');
 
   const deepCheckEnd = Math.min(times.until, Date.now() + times.deepCheckMs);

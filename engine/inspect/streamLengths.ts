@@ -37,6 +37,8 @@ class ObjectScanner {
   readonly #pdf: mupdf.PDFDocument;
   readonly #file: number;
   readonly #size: number;
+  #piece = Buffer.allocUnsafe(16 * WINDOW);
+  #pieceStart = Number.POSITIVE_INFINITY;
 
   constructor(pdf: mupdf.PDFDocument, file: number) {
     this.#pdf = pdf;
@@ -104,9 +106,15 @@ class ObjectScanner {
     return -1;
   }
 
+  /** Out of a larger piece of the file, since the next object lies close by. */
   #read(at: number, length: number): Buffer {
-    const buffer = Buffer.allocUnsafe(Math.max(0, Math.min(length, this.#size - at)));
-    return buffer.subarray(0, buffer.length && readSync(this.#file, buffer, 0, buffer.length, at));
+    const end = Math.min(at + length, this.#size);
+    if (at < this.#pieceStart || end > this.#pieceStart + this.#piece.length) {
+      if (length > this.#piece.length) this.#piece = Buffer.allocUnsafe(length);
+      this.#pieceStart = at;
+      readSync(this.#file, this.#piece, 0, this.#piece.length, at);
+    }
+    return this.#piece.subarray(at - this.#pieceStart, Math.max(at, end) - this.#pieceStart);
   }
 }
 

@@ -53,5 +53,10 @@ export function endOfHexString(bytes: Uint8Array, from: number): number {
 
 /** Characters one to one as bytes, the way PDF syntax is written. */
 export function latin1(bytes: Uint8Array, from = 0, to = bytes.length): string {
+  if (to - from < 20) {
+    let text = ''; // For single words this is several times faster.
+    for (let at = from; at < to; at++) text += String.fromCharCode(bytes[at]!);
+    return text;
+  }
   return Buffer.from(bytes.buffer, bytes.byteOffset + from, to - from).toString('latin1');
 }

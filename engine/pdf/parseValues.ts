@@ -80,7 +80,10 @@ function readWord(word: string): PdfValue | undefined | typeof REFERENCE {
   return Number.isNaN(number) ? undefined : number;
 }
 
+const IS_PLAIN = /^[^#\x80-\xff]*$/;
+
 function readName(name: string): string {
+  if (IS_PLAIN.test(name)) return name;
   const plain = name.replace(/#([0-9a-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)));
   const bytes = Buffer.from(plain, 'latin1');
   return isUtf8(bytes) ? bytes.toString('utf8') : plain.replace(/[^\0-\x7f]/g, (byte) => toStrayByte(byte));

@@ -1,5 +1,4 @@
 import { deflateSync } from 'node:zlib';
-import sharp from 'sharp';
 import { type Path, pointInPath, reversed, signedArea } from '../../app/shared/geometry/path.ts';
 import { rememberCutNames } from '../nesting/cutLineNames.ts';
 import type { Cmyk } from '../pdf/color.ts';
@@ -105,6 +104,7 @@ async function drawPicture(writer: PdfWriter, placed: StickerPicture, pageHeight
   const dictionary = { ...image, ColorSpace: ['/ICCBased', addProfile(writer, rgbProfilePath)], SMask: mask };
   // Drawings become smaller one way, photos the other.
   const packed = deflateSync(colors);
+  const { default: sharp } = await import('sharp'); // Not at the start: commands without pictures would wait for it.
   const jpeg = await sharp(colors, { raw: { width: columns, height: rows, channels: 3 } })
     .jpeg({ quality: 95, chromaSubsampling: '4:4:4' })
     .toBuffer();
