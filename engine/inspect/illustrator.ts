@@ -43,7 +43,7 @@ export function versionsIn(header: string): { format_version: string | null; cre
 const NOTICE = 'saved without PDF Content';
 
 /** In bytes, as fonts code it. Few pages are as short, and reading the text of a page takes long. */
-const SHORTEST_NOTICE = 150;
+const SHORTEST_NOTICE = 60;
 const LONGEST_NOTICE = 4000;
 const LONGEST_TEXT = 1500;
 const MOST_TRIED = 20;

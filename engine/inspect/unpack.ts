@@ -70,17 +70,17 @@ function inflate(data: Uint8Array): Unpacked {
   try {
     return { bytes: inflateSync(data, LIMIT) };
   } catch (error) {
+    if (!isCutOff(error) && !isDamage(error)) throw error;
     const whole = inflateWithoutChecksum(data);
     if (isCutOff(error)) {
       return whole
         ? { bytes: whole, isTailCut: true }
         : { bytes: inflateSync(data, AS_FAR_AS_IT_GOES), damage: 'truncated' };
     }
-    if (!isDamage(error)) throw error;
     if (whole) return { bytes: whole, damage: 'checksum' };
     return {
       bytes: new Uint8Array(),
-      damage: /header|compression method/.test(error.message) ? 'undecodable' : 'corrupt',
+      damage: /header|compression method/.test((error as Error).message) ? 'undecodable' : 'corrupt',
     };
   }
 }
@@ -96,4 +96,4 @@ function inflateWithoutChecksum(data: Uint8Array): Uint8Array | undefined {
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 const isCutOff = (error: unknown) => codeOf(error) === 'Z_BUF_ERROR';
-const isDamage = (error: unknown): error is Error => codeOf(error) === 'Z_DATA_ERROR';
+const isDamage = (error: unknown) => codeOf(error) === 'Z_DATA_ERROR';
