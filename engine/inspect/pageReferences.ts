@@ -1,4 +1,6 @@
-import type { Finding, OrphanReferences, ReferencePlace } from '../../app/shared/intake/inspectCommand.ts';
+import type { ReferencePlace } from '../../app/shared/intake/fixCommands.ts';
+import type { Finding, OrphanReferences } from '../../app/shared/intake/inspectCommand.ts';
+import { bookmarks, destinationIn, namedDestinations } from '../mend/orphanPages.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
 import { pageList } from './findings.ts';
@@ -6,7 +8,6 @@ import type { FoundPage } from './pageTree.ts';
 
 /** They stay without effect until somebody clicks on them. */
 const HARMLESS: readonly ReferencePlace[] = ['annot_dest', 'annot_p'];
-const MOST_ENTRIES = 200_000;
 
 /** Tells pages that were taken out of the document, but are still in the file. */
 export function orphanTest(pages: readonly FoundPage[]): (object: mupdf.PDFObject) => boolean {
@@ -36,9 +37,11 @@ export function checkPageReferences(pdf: mupdf.PDFDocument, pages: readonly Foun
 
   const root = pdf.getTrailer().get('Root');
   note('open_action', targetOf(root.get('OpenAction')));
-  for (const destination of namedDestinations(root)) note('name_dest', targetOf(destination));
+  for (const names of namedDestinations(root)) {
+    for (let at = 1; at < names.length; at += 2) note('name_dest', targetOf(names.get(at)));
+  }
   for (const destination of entriesOf(root.get('Dests'))) note('dests', targetOf(destination));
-  for (const item of outlineItems(root)) note('outline', linkTarget(item));
+  for (const bookmark of bookmarks(root)) note('outline', linkTarget(bookmark));
   for (const { number, object } of pages) {
     for (const annotation of object ? entriesOf(object.get('Annots')) : []) {
       if (!annotation.isDictionary()) continue;
@@ -64,44 +67,11 @@ export function checkPageReferences(pdf: mupdf.PDFDocument, pages: readonly Foun
     : [{ code: 'orphan_page_ref', level: 'caution', ...found }];
 }
 
-/** The page of a destination, which may stand in an action or a dictionary of its own. */
-function targetOf(destination: mupdf.PDFObject): mupdf.PDFObject | undefined {
-  const direct = destination.isDictionary() ? destination.get('D') : destination;
-  return direct.isArray() ? direct.get(0) : undefined;
-}
-
-function linkTarget(link: mupdf.PDFObject): mupdf.PDFObject | undefined {
-  const target = targetOf(link.get('Dest'));
-  return target ?? (link.get('A', 'S').asName() === 'GoTo' ? targetOf(link.get('A')) : undefined);
-}
-
-function namedDestinations(root: mupdf.PDFObject): mupdf.PDFObject[] {
-  const found: mupdf.PDFObject[] = [];
-  const nodes = [root.get('Names', 'Dests')];
-  const seen = new Set<number>();
-  for (const node of nodes) {
-    if (!node.isDictionary() || seen.has(node.asIndirect()) || found.length > MOST_ENTRIES) continue;
-    if (node.isIndirect()) seen.add(node.asIndirect());
-    nodes.push(...entriesOf(node.get('Kids')));
-    found.push(...entriesOf(node.get('Names')).filter((entry) => !entry.isString()));
-  }
-  return found;
-}
-
-function* outlineItems(root: mupdf.PDFObject): Generator<mupdf.PDFObject, void> {
-  const waiting = [root.get('Outlines', 'First')];
-  const seen = new Set<number>();
-  while (waiting.length && seen.size < MOST_ENTRIES) {
-    const item = waiting.pop()!;
-    if (!item.isDictionary() || seen.has(item.asIndirect())) continue;
-    seen.add(item.asIndirect());
-    yield item;
-    waiting.push(item.get('Next'), item.get('First'));
-  }
-}
+const targetOf = (destination: mupdf.PDFObject) => destinationIn(destination)?.get(0);
+const linkTarget = (link: mupdf.PDFObject) => targetOf(link.get('Dest')) ?? targetOf(link.get('A'));
 
 function countOrphans(pdf: mupdf.PDFDocument, isOrphan: (object: mupdf.PDFObject) => boolean): number {
-  const objects = Math.min(pdf.countObjects(), MOST_ENTRIES);
+  const objects = pdf.countObjects();
   let orphans = 0;
   for (let number = 1; number < objects; number++) {
     const object = pdf.newIndirect(number);

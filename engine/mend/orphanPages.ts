@@ -77,7 +77,7 @@ function endLink(link: mupdf.PDFObject, isOrphan: IsOrphan): boolean {
 }
 
 /** A destination is a list that begins with its page; it may stand in an action or in a dictionary of its own. */
-function destinationIn(value: mupdf.PDFObject): mupdf.PDFObject | undefined {
+export function destinationIn(value: mupdf.PDFObject): mupdf.PDFObject | undefined {
   const isPlace = value.isDictionary() && /^(\/GoTo|null)$/.test(value.get('S').toString());
   const destination = isPlace ? value.get('D') : value;
   return destination.isArray() && destination.length ? destination : undefined;
@@ -90,13 +90,13 @@ function keysOf(dictionary: mupdf.PDFObject): string[] {
 }
 
 /** The lists of the name tree, in which names and destinations take turns. */
-function namedDestinations(root: mupdf.PDFObject): mupdf.PDFObject[] {
+export function namedDestinations(root: mupdf.PDFObject): mupdf.PDFObject[] {
   return walk([root.get('Names', 'Dests')], (node) => entriesOf(node.get('Kids')))
     .map((node) => node.get('Names'))
     .filter((names) => names.isArray());
 }
 
-const bookmarks = (root: mupdf.PDFObject) =>
+export const bookmarks = (root: mupdf.PDFObject) =>
   walk([root.get('Outlines', 'First')], (bookmark) => [bookmark.get('First'), bookmark.get('Next')]);
 
 /** Every dictionary that can be reached, once. */

@@ -1,3 +1,5 @@
+import type { ReferencePlace } from './fixCommands.ts';
+
 /** The engine command that looks at a customer's PDF before anything is done with it. */
 export interface InspectCommand {
   /**
@@ -242,8 +244,6 @@ export interface OrphanReferences {
   ref_count: number;
   refs: { where: ReferencePlace; count: number; pages?: number[] }[];
 }
-
-export type ReferencePlace = 'open_action' | 'name_dest' | 'dests' | 'outline' | 'annot_dest' | 'annot_p';
 
 interface DamagedImages {
   count: number;
