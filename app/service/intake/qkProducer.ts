@@ -1,0 +1,6 @@
+import { runtime } from '../base/runtime.ts';
+
+/** What the PDFs that intake makes name as their producer. */
+export function qkProducer(): string {
+  return `Moxtrel Bridge ${runtime().version}`.trim();
+}
