@@ -49,11 +49,3 @@ export interface ArchiveMember {
   /** To be called once, however the inspection ends. */
   ended(recordPath: string | null): void;
 }
-
-/** One cover sheet a customer's folder. */
-export interface CoverSheetOrder {
-  folder: string;
-  title: string;
-  fileName: string;
-  ref: IntakeFileRef;
-}

@@ -36,11 +36,11 @@ beforeEach(async () => {
   vi.mocked(runPythonConvert).mockReset();
 });
 
-function ask(customer: string, title = customer): Promise<void> {
+function ask(customer: string): Promise<void> {
   const folder = join(stage.base, customer);
   const intake = intakeFolderRef('', '2026-11-05 05:30:00', null, customer);
   const ref = { fileKey: `key ${customer}`, file: 'a.pdf', folder, intake, contentCode: null, origName: 'a.pdf' };
-  return sheets.request({ folder, title, fileName: `도비라_${customer}.pdf`, ref });
+  return sheets.request({ targetDir: folder, id: null, order: {}, clientLabel: customer, ref });
 }
 
 const jobs = () => stage.core.jobs.snapshot().jobs;

@@ -1,17 +1,33 @@
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
-import { type DoubiraSizeSource, doubiraSizeLine, mmText } from '../../../shared/intake/coverSheet.ts';
+import {
+  type DoubiraSizeSource,
+  doubiraSizeLine,
+  intakeDoubiraText,
+  mmText,
+} from '../../../shared/intake/coverSheet.ts';
+import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { doubiraFileName } from '../../../shared/intake/madeNames.ts';
+import type { IntakeFileRef } from '../../../shared/intake/receivedFile.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { isUnderWay } from '../jobs/outcomes.ts';
 import { recordIntakeDoubiraLine } from '../records/folderLines.ts';
-import type { CoverSheetOrder } from '../steps.ts';
+import type { ReceivedFile } from '../steps.ts';
 import { doubiraInputs } from './doubiraInputs.ts';
 import { drawCoverSheet } from './drawCoverSheet.ts';
 
 /** Files of a submission are announced one by one: a sheet is made when no more have come for that long. */
 const SETTLE_MS = 2000;
+
+type FileOfFolder = Pick<ReceivedFile, 'targetDir' | 'id' | 'order' | 'clientLabel' | 'ref'>;
+
+interface CoverSheetOrder {
+  folder: string;
+  title: string;
+  fileName: string;
+  ref: IntakeFileRef;
+}
 
 /** One cover sheet for each customer's folder, in the size of most of its pages. */
 export class CoverSheets {
@@ -20,8 +36,13 @@ export class CoverSheets {
 
   constructor(private readonly core: IntakeCore) {}
 
-  /** To be asked for whenever a file has come, has been unpacked or has failed to come. */
-  async request(order: CoverSheetOrder): Promise<void> {
+  /**
+   * To be called whenever a file has come, has been unpacked or has failed to come. Files that were put in by hand get no
+   * sheet.
+   */
+  async request({ targetDir, id, order: facts, clientLabel, ref }: FileOfFolder): Promise<void> {
+    if (isDirectIntake(ref.intake)) return;
+    const order = { folder: targetDir, ref, ...intakeDoubiraText(id, facts, clientLabel) };
     const { doubira } = await this.core.settings();
     this.#wait(order, doubira ? this.#addJob(order) : null);
   }
