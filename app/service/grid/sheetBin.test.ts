@@ -5,9 +5,11 @@ import { perMM } from '../../shared/units.ts';
 import { type SheetChoices, sheetBin, sheetLayout } from './sheetBin.ts';
 
 const mm = (length: number) => length * perMM * 0.1;
-const binOf = (job: SheetChoices, productType = 'keyring', type: 'circle' | 'L' = 'circle') => {
+const binOf = (job: SheetChoices, productType = 'keyring', type: 'circle' | 'L' | 'none' = 'circle') => {
   const logger = { warn: vi.fn(), error: vi.fn() };
-  const bin = sheetBin(sheetLayout(job, { ...defaultNestOptions(), registerMarkType: type }, productType), logger);
+  const marks =
+    type === 'none' ? { registerMarkType: 'L' as const, registerMarkEnabled: false } : { registerMarkType: type };
+  const bin = sheetBin(sheetLayout(job, { ...defaultNestOptions(), ...marks }, productType), logger);
   return { bin, logger };
 };
 
@@ -15,7 +17,8 @@ test.each([
   ['round marks', {}, 'keyring', 'L', { corners: 36, left: 5 }],
   ['lines at the corners of a sticker sheet', {}, 'Sticker', 'L', { corners: 20, left: 5 }],
   ['lines within the border', { sheetPadding: 40 }, 'sticker', 'L', { corners: 4, left: 40 }],
-  ['lines switched off', { registerMark: 0 }, 'sticker', 'L', { corners: 4, left: 5 }],
+  ['a sticker sheet without marks', {}, 'sticker', 'none', { corners: 4, left: 5 }],
+  ['lines whatever the diameter of round marks', { registerMark: 0 }, 'sticker', 'L', { corners: 20, left: 5 }],
   ['round marks on a sticker sheet', {}, 'sticker', 'circle', { corners: 36, left: 5 }],
   ['marks switched off', { registerMark: 0 }, 'keyring', 'circle', { corners: 4, left: 5 }],
   ['no border', { sheetPadding: 0 }, 'keyring', 'circle', { corners: 36, left: 0 }],

@@ -34,11 +34,12 @@ export function sheetLayout(job: SheetChoices, options: NestOptions, productType
   const units = (millimetres: number) => millimetres * perMM * options.nestRatio;
   const width = job.sheetWidth || units(600);
   const height = job.sheetHeight || units(400);
-  const diameter = job.registerMark ?? options.registerMark ?? 10; // Of all marks: 0 where they are switched off.
+  const diameter = job.registerMark ?? options.registerMark ?? 10;
   const gap = options.gap ?? 2.1;
   const margin = units(job.registerMarkMargin ?? options.registerMarkMargin ?? 2.5);
   const areLines = productType?.toLowerCase() === 'sticker' && options.registerMarkType !== 'circle';
-  const corners = diameter > 0 && areLines ? markedCorners(options, width / units(1), height / units(1)) : [];
+  const hasLines = areLines && options.registerMarkEnabled !== false;
+  const corners = hasLines ? markedCorners(options, width / units(1), height / units(1)) : [];
   return {
     width,
     height,

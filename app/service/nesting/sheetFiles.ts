@@ -38,7 +38,7 @@ export interface OutputSettings {
 export async function createNestedPdf(
   { productType, config, workFolder, output, nestOptions }: SheetOrder,
   offsets: OffsetEntry[],
-  { keyring, sticker }: OutputSettings,
+  { keyring }: Pick<OutputSettings, 'keyring'>,
   logger: ServiceLogger,
 ): Promise<string[]> {
   const forSticker = isSticker(productType);
@@ -53,7 +53,7 @@ export async function createNestedPdf(
       hotfolder: workFolder,
       ratio: nestOptions.nestRatio,
       padding: 0,
-      is_mark: forSticker ? sticker?.registerMarkEnabled !== false : (config.isMark ?? true),
+      is_mark: forSticker ? nestOptions.registerMarkEnabled !== false : (config.isMark ?? true),
       mark_margin: config.markMargin ?? nestOptions.registerMarkMargin ?? 2.5,
       mark_radius: config.markRadius ?? (nestOptions.registerMark ?? 10) / 2,
       ...(secondMark > 0 && { mark_radius2: secondMark }),

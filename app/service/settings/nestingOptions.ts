@@ -94,6 +94,7 @@ function applyRegisterMarks(record: NestingOptionsRecord, { nestOptions }: Nesti
     nestOptions.registerMarkType = record.registerMarkType === 'circle' ? 'circle' : 'L';
   }
   copyGiven(nestOptions, {
+    registerMarkEnabled: record.registerMarkEnabled,
     registerMarkMargin: record.registerMarkMargin,
     regMarkLLength: record.regMarkLLength,
     regMarkLLineWidth: record.regMarkLLineWidth,

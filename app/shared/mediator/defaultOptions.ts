@@ -25,6 +25,8 @@ export interface NestOptions {
   /** Distance between parts in no-fit placement. */
   nfpGap: number;
   groupGap: number;
+  /** Whether stickers get register marks; other products have none where the diameter is 0. */
+  registerMarkEnabled?: boolean;
   /** Diameter of the larger register mark. */
   registerMark: number;
   /** Diameter of the smaller register mark; 0: none. */
