@@ -82,7 +82,7 @@ function fillSheet(
   const sheetWithAreas = emptySheet();
   for (const area of taken) sheetWithAreas.block(area);
   const around = pack(boxes, sheetWithAreas, rotate);
-  return areaOf(inRows) > areaOf(around) ? inRows : around;
+  return areaOf(inRows) >= areaOf(around) ? inRows : around;
 }
 
 function pack(boxes: readonly SheetBox[], sheet: MaxRects, rotate: boolean): PackedBox[] {
