@@ -103,6 +103,8 @@ test.each([
   const taken = [{ minX: -5, minY: -5, maxX: 5, maxY: 8 }];
   const { pages } = nestBoxes(boxes, 100, 80, { padding: 2, taken });
   expect(pages[0]).toHaveLength(firstPage);
+  const { unplaced } = nestBoxes(boxes, 100, 80, { padding: 2, taken, mostSheets: 1 });
+  expect(unplaced).toHaveLength(boxes.length - firstPage);
   expect(pages.flat()).toHaveLength(boxes.length);
   for (const { x, y } of pages.flat()) expect(Math.max(x - 5, y - 8)).toBeGreaterThanOrEqual(2);
 });

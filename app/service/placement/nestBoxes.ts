@@ -11,6 +11,8 @@ export interface BoxNestOptions {
   rotate?: boolean;
   /** Longest boxes first. */
   sort?: boolean;
+  /** The boxes for which these don't suffice stay unplaced. */
+  mostSheets?: number;
   /** Areas of every sheet, measured from its margin, from which boxes keep the gap away. */
   taken?: readonly Box[];
 }
@@ -20,7 +22,14 @@ export function nestBoxes(
   boxes: readonly SheetBox[],
   sheetW: number,
   sheetH: number,
-  { padding = 3, margin = 0, rotate = true, sort = true, taken = [] }: BoxNestOptions = {},
+  {
+    padding = 3,
+    margin = 0,
+    rotate = true,
+    sort = true,
+    mostSheets = Number.POSITIVE_INFINITY,
+    taken = [],
+  }: BoxNestOptions = {},
 ): SheetLayout {
   const width = exact(sheetW - 2 * margin);
   const height = exact(sheetH - 2 * margin);
@@ -32,18 +41,16 @@ export function nestBoxes(
   if (sort) waiting.sort((a, b) => Math.max(b.w, b.h) - Math.max(a.w, a.h));
 
   const pages: PlacedSheetBox[][] = [];
-  while (waiting.length > 0) {
+  while (waiting.length > 0 && pages.length < mostSheets) {
     // The last box of a row and of a column needs no gap behind it: the sheet is larger by that gap.
     const emptySheet = () => new MaxRects(width + padding, height + padding, padding);
     const page = fillSheet(waiting, emptySheet, taken, rotate);
-    if (page.length === 0) {
-      unplaced.push(...waiting);
-      break;
-    }
+    if (page.length === 0) break;
     const used = new Set(page.map(({ box }) => box));
     waiting = waiting.filter((box) => !used.has(box));
     pages.push(page.map(({ placed }) => ({ ...placed, x: exact(placed.x + margin), y: exact(placed.y + margin) })));
   }
+  unplaced.push(...waiting);
 
   return {
     pages,

@@ -49,7 +49,14 @@ export interface SheetChannels {
     boxes: SheetBox[];
     sheetW: number;
     sheetH: number;
-    options?: { padding?: number; margin?: number; rotate?: boolean; sort?: boolean; taken?: readonly Box[] };
+    options?: {
+      padding?: number;
+      margin?: number;
+      rotate?: boolean;
+      sort?: boolean;
+      mostSheets?: number;
+      taken?: readonly Box[];
+    };
   }) => SheetLayout;
   'sheet:createNestPdf': (order: SheetPdfOrder) => Outcome<{ output: string; count: number }>;
   /** Writes a sheet, puts it on record and takes its copies off the list; what is cut off goes on at the next start. */

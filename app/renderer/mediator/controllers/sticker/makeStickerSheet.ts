@@ -85,7 +85,14 @@ async function pack(pdf: StickerPdf, options: StickerSheetOptions) {
     boxes: copiesFor(area, options.gap, pdf),
     sheetW: area.w,
     sheetH: area.h,
-    options: { padding: options.gap, margin: 0, rotate: true, sort: false, taken: areasOfMarks(options) },
+    options: {
+      padding: options.gap,
+      margin: 0,
+      rotate: true,
+      sort: false,
+      mostSheets: 1,
+      taken: areasOfMarks(options),
+    },
   });
   const [first = []] = pages;
   if (first.length === 0) {
