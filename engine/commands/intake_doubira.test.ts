@@ -90,18 +90,14 @@ function writePdf(name: string, ...pages: Record<string, unknown>[]): string {
   return path;
 }
 
-/** The sheet's lines with their boxes: left, top, right and bottom. */
-function linesOf(path: string) {
-  const pdf = mupdf.Document.openDocument(path) as mupdf.PDFDocument;
+/** The sheet's text and the boxes of its lines: left, top, right and bottom. */
+function readSheet() {
+  const pdf = mupdf.Document.openDocument(output) as mupdf.PDFDocument;
   const page = pdf.loadPage(0);
-  const lines: { text: string; box: mupdf.Rect }[] = [];
-  page.toStructuredText('preserve-whitespace').walk({
-    beginLine: (box) => lines.push({ text: '', box }),
-    onChar(character) {
-      lines.at(-1)!.text += character;
-    },
-  });
-  return { pdf, lines, size: page.getBounds().slice(2) as Size };
+  const structure = page.toStructuredText('preserve-whitespace');
+  const lines: mupdf.Rect[] = [];
+  structure.walk({ beginLine: (box) => lines.push(box) });
+  return { pdf, text: structure.asText().replace(/\s/g, ''), lines, size: page.getBounds().slice(2) as Size };
 }
 
 const colorsSet = (pdf: mupdf.PDFDocument) =>
@@ -125,11 +121,11 @@ test('a cover sheet has the size that readers show most often, and its title at 
     page_size_pt: [100, 60],
     size_source: { choice: { mm: [35, 21], pages: 3, rule: null, tie: [] }, excluded: [], unreadable: 1 },
   });
-  const { pdf, lines, size } = linesOf(output);
+  const { pdf, text, lines, size } = readSheet();
   expect(size).toEqual([100, 60]);
-  expect(lines).toMatchObject([{ text: '홍길동_1234' }]);
+  expect(text).toBe('홍길동_1234');
   expect(colorsSet(pdf)).toEqual(['0 g']);
-  const [left, top, right, bottom] = lines[0]!.box;
+  const [left, top, right, bottom] = lines[0]!;
   expect(Math.abs(left + right - size[0])).toBeLessThan(1);
   expect(top).toBeGreaterThan(0);
   expect(bottom).toBeLessThan(size[1] / 3);
@@ -139,14 +135,12 @@ test('a cover sheet has the size that readers show most often, and its title at 
 
 test('a long title wraps, and Japanese characters come from a Japanese font', async () => {
   const title =
-    '渋谷凪咲_5678 / 묶음: 명함 양면 · 스티커 원형 50mm · 名刺とアクリルキーホルダーとステッカーの詰め合わせセット';
+    '𠮷田凪咲_5678 / 묶음: 명함 양면 · 스티커 원형 50mm · 名刺とアクリルキーホルダーとステッカーの詰め合わせセット';
   await makeSheet(title, [writePdf('card.pdf', {})]);
-  const { pdf, lines, size } = linesOf(output);
+  const { pdf, text, lines, size } = readSheet();
   expect(lines.length).toBeGreaterThan(1);
-  // Some characters have the glyph of a twin, which readers take for them.
-  const shown = lines.map(({ text }) => text).join('');
-  expect(shown.normalize('NFC').replace(/\s/g, '')).toBe(title.replace(/\s/g, ''));
-  for (const { box } of lines) {
+  expect(text).toBe(title.replace(/\s/g, ''));
+  for (const box of lines) {
     expect(Math.min(...box)).toBeGreaterThan(0);
     expect(box[2]).toBeLessThan(size[0]);
     expect(box[3]).toBeLessThan(size[1]);
@@ -165,7 +159,7 @@ test('a long title wraps, and Japanese characters come from a Japanese font', as
       expect(font.get('DescendantFonts', 0, 'FontDescriptor', 'FontFile2').isStream()).toBe(true);
     });
   expect(fonts.sort()).toEqual(['subset of NotoSansJP-Bold', 'subset of NotoSansKR-Bold']);
-  expect(readFileSync(output).length).toBeLessThan(200_000);
+  expect(readFileSync(output).length).toBeLessThan(50_000);
 });
 
 test('a cover sheet that is there stays, and a failure leaves nothing', async () => {

@@ -4,11 +4,11 @@ import * as mupdf from '../pdf/mupdf.ts';
 import { writeNumbers } from '../pdf/values.ts';
 
 interface Glyph {
+  character: string;
   font: number;
   id: number;
   /** In widths of the font's size. */
   advance: number;
-  isSpace: boolean;
 }
 
 export type Line = readonly Glyph[];
@@ -17,7 +17,8 @@ export type Line = readonly Glyph[];
 export class TitleText {
   readonly #paths: string[];
   readonly #fonts: mupdf.Font[] = [];
-  readonly #drawn = new Set<number>();
+  /** By font, the characters of the glyphs on the page. */
+  readonly #drawn = new Map<number, Map<number, string>>();
 
   constructor(
     /** How its fonts' names begin on the page. */
@@ -40,7 +41,7 @@ export class TitleText {
       const length = widthOf(word);
       if (length > room && length <= width) breakLine();
       for (const glyph of word) {
-        if (glyph.advance > room && !glyph.isSpace) breakLine();
+        if (glyph.advance > room && !isSpace(glyph)) breakLine();
         lines.at(-1)!.push(glyph);
         room -= glyph.advance;
       }
@@ -50,16 +51,22 @@ export class TitleText {
 
   /** The page's content for a line that begins at a point. */
   draw(line: Line, size: number, x: number, y: number): string {
-    const shown = line.map(({ font, id }) => {
-      this.#drawn.add(font);
-      return `/${this.name}${font} ${writeNumbers(size)} Tf <${id.toString(16).padStart(4, '0')}> Tj\n`;
+    const shown = line.map(({ character, font, id }) => {
+      const drawn = this.#drawn.get(font) ?? new Map();
+      this.#drawn.set(font, drawn.set(id, character));
+      return `/${this.name}${font} ${writeNumbers(size)} Tf <${inHex(id)}> Tj\n`;
     });
     return `BT ${writeNumbers(x, y)} Td\n${shown.join('')}ET\n`;
   }
 
   /** The fonts of all that was drawn, for the page's resources. */
   embed(pdf: mupdf.PDFDocument): Record<string, mupdf.PDFObject> {
-    return Object.fromEntries([...this.#drawn].map((at) => [this.name + at, pdf.addFont(this.#font(at))]));
+    const fonts = [...this.#drawn].map(([at, characters]) => {
+      const font = pdf.addFont(this.#font(at));
+      font.put('ToUnicode', pdf.addStream(characterMap(characters), {}));
+      return [this.name + at, font];
+    });
+    return Object.fromEntries(fonts);
   }
 
   destroy(): void {
@@ -68,23 +75,58 @@ export class TitleText {
 
   #glyphs(text: string): Glyph[] {
     return Array.from(text.normalize('NFC').replace(/[\s\p{Cc}]+/gu, ' '), (character) => {
-      const font = this.#fontWith(character);
-      const id = this.#font(font).encodeCharacter(character);
-      return { font, id, advance: this.#font(font).advanceGlyph(id), isSpace: character === ' ' };
+      const code = character.codePointAt(0)!;
+      const font = this.#fontWith(code);
+      const id = this.#font(font).encodeCharacter(code);
+      return { character, font, id, advance: this.#font(font).advanceGlyph(id) };
     });
   }
 
   /** Where none has the character, the first one shows a box. */
-  #fontWith(character: string): number {
-    const found = this.#paths.findIndex((_, at) => this.#font(at).encodeCharacter(character) > 0);
+  #fontWith(code: number): number {
+    const found = this.#paths.findIndex((_, at) => this.#font(at).encodeCharacter(code) > 0);
     return Math.max(0, found);
   }
 
   #font(at: number): mupdf.Font {
-    const path = this.#paths[at]!;
-    return (this.#fonts[at] ??= new mupdf.Font(basename(path, '.ttf'), readFileSync(path)));
+    return (this.#fonts[at] ??= load(this.#paths[at]!));
   }
 }
+
+function load(path: string): mupdf.Font {
+  const content = new mupdf.Buffer(readFileSync(path));
+  try {
+    return new mupdf.Font(basename(path, '.ttf'), content);
+  } finally {
+    content.destroy(); // The font keeps it for as long as it needs it.
+  }
+}
+
+/**
+ * Tells readers what the glyphs stand for. The library's own map takes a rare twin where several characters share a
+ * glyph, and a wrong one above U+FFFF.
+ */
+function characterMap(characters: ReadonlyMap<number, string>): string {
+  const entries = [...characters].map(([id, character]) => {
+    const text = Array.from({ length: character.length }, (_, at) => inHex(character.charCodeAt(at))).join('');
+    return `1 beginbfchar <${inHex(id)}> <${text}> endbfchar\n`;
+  });
+  return `/CIDInit /ProcSet findresource begin
+12 dict begin
+begincmap
+/CIDSystemInfo << /Registry (Adobe) /Ordering (UCS) /Supplement 0 >> def
+/CMapName /Adobe-Identity-UCS def
+/CMapType 2 def
+1 begincodespacerange <0000> <FFFF> endcodespacerange
+${entries.join('')}endcmap
+CMapName currentdict /CMap defineresource pop
+end
+end`;
+}
+
+const inHex = (code: number) => code.toString(16).padStart(4, '0');
+
+const isSpace = ({ character }: Glyph) => character === ' ';
 
 export const widthOf = (line: Line) => line.reduce((sum, { advance }) => sum + advance, 0);
 
@@ -92,13 +134,13 @@ export const widthOf = (line: Line) => line.reduce((sum, { advance }) => sum + a
 function wordsOf(glyphs: Line): Glyph[][] {
   const words: Glyph[][] = [];
   for (const glyph of glyphs) {
-    if (glyph.isSpace || !words.length) words.push([]);
+    if (isSpace(glyph) || !words.length) words.push([]);
     words.at(-1)!.push(glyph);
   }
   return words;
 }
 
 function withoutOuterSpaces(line: Glyph[]): Line {
-  const isText = ({ isSpace }: Glyph) => !isSpace;
+  const isText = (glyph: Glyph) => !isSpace(glyph);
   return line.slice(Math.max(0, line.findIndex(isText)), line.findLastIndex(isText) + 1);
 }
