@@ -90,6 +90,13 @@ function writePdf(name: string, ...pages: Record<string, unknown>[]): string {
   return path;
 }
 
+/** A PDF of ten pages that says it has more. */
+function miscounted(name: string, count: number): string {
+  const path = writePdf(name, ...Array.from({ length: 10 }, () => ({})));
+  writeFileSync(path, readFileSync(path, 'latin1').replace('/Count 10', `/Count ${count}`), 'latin1');
+  return path;
+}
+
 /** The sheet's text and the boxes of its lines: left, top, right and bottom. */
 function readSheet() {
   const pdf = mupdf.Document.openDocument(output) as mupdf.PDFDocument;
@@ -114,12 +121,16 @@ test('a cover sheet has the size that readers show most often, and its title at 
     writePdf('cropped.ai', { CropBox: [20, 0, 120, 60] }, { MediaBox: [0, 0, 50, 30], UserUnit: 2 }, {}),
     writePdf('one more.pdf', { CropBox: [0, 0, 100, 60] }),
     join(folder, 'missing.pdf'),
+    // Either would outvote the others. One of our readers doesn't believe the second.
+    miscounted('miscounted.pdf', 12),
+    miscounted('unbelievable.pdf', 99),
   ];
+  const excluded = [{ reason: 'page_count_mismatch' }, { reason: 'pdfium_open_failed' }];
   const result = await makeSheet('홍길동_1234', inputs);
   expect(result).toEqual({
     ok: true,
     page_size_pt: [100, 60],
-    size_source: { choice: { mm: [35, 21], pages: 3, rule: null, tie: [] }, excluded: [], unreadable: 1 },
+    size_source: { choice: { mm: [35, 21], pages: 3, rule: null, tie: [] }, excluded, unreadable: 1 },
   });
   const { pdf, text, lines, size } = readSheet();
   expect(size).toEqual([100, 60]);

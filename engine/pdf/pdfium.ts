@@ -22,19 +22,28 @@ export function askSecondReader(file: number, { withSizes }: { withSizes: boolea
   const { size } = fstatSync(file);
   if (size > LARGEST_FILE) return { fault: 'too_large' };
   const { pdfium } = library;
-  const read = (_: number, position: number, target: number, length: number) =>
-    readSync(file, pdfium.HEAPU8, target, length, position >>> 0) === length ? 1 : 0;
-  // Its size, a function that reads, and what that function gets as its first argument.
+  const read = pdfium.addFunction(
+    (_: number, position: number, target: number, length: number) =>
+      readSync(file, pdfium.HEAPU8, target, length, position >>> 0) === length ? 1 : 0,
+    'iiiii',
+  );
+  // Its size, the function that reads, and what that function gets as its first argument.
   const access = pdfium.wasmExports.malloc(12);
   pdfium.setValue(access, size, 'i32');
-  pdfium.setValue(access + 4, pdfium.addFunction(read, 'iiiii'), 'i32');
+  pdfium.setValue(access + 4, read, 'i32');
   pdfium.setValue(access + 8, 0, 'i32');
   const document = library.FPDF_LoadCustomDocument(access, '');
-  if (!document) return { fault: library.FPDF_GetLastError() === PASSWORD_NEEDED ? 'password' : 'unreadable' };
-  const pages = library.FPDF_GetPageCount(document);
-  const sizeOf = (page: number): [number, number] => {
-    library.FPDF_GetPageSizeByIndexF(document, page, access);
-    return [pdfium.getValue(access, 'float'), pdfium.getValue(access + 4, 'float')];
-  };
-  return { pages, sizes: withSizes ? Array.from({ length: pages }, (_, page) => sizeOf(page)) : [] };
+  try {
+    if (!document) return { fault: library.FPDF_GetLastError() === PASSWORD_NEEDED ? 'password' : 'unreadable' };
+    const pages = library.FPDF_GetPageCount(document);
+    const sizeOf = (page: number): [number, number] => {
+      library.FPDF_GetPageSizeByIndexF(document, page, access);
+      return [pdfium.getValue(access, 'float'), pdfium.getValue(access + 4, 'float')];
+    };
+    return { pages, sizes: withSizes ? Array.from({ length: pages }, (_, page) => sizeOf(page)) : [] };
+  } finally {
+    if (document) library.FPDF_CloseDocument(document);
+    pdfium.wasmExports.free(access);
+    pdfium.removeFunction(read);
+  }
 }
