@@ -74,7 +74,7 @@ function isWhite(color: mupdf.PDFObject): boolean {
 }
 
 /** A white shape has only one use in print: it covers what lies below. */
-function paintsOnlyWhite(content: Uint8Array): boolean {
+export function paintsOnlyWhite(content: Uint8Array): boolean {
   let fill = false;
   let stroke = false;
   let paints = false;

@@ -6,8 +6,17 @@ import { type PdfDictionary, type PdfValue, Reference, writeValue } from './valu
 
 const BLOCK = 1024 * 1024;
 
+export interface PdfFormat {
+  version?: string;
+  /** Small objects are compressed together. Documents whose structure is described in them get far smaller. */
+  isPacked?: boolean;
+}
+
+/** More of them make no file smaller, and readers unpack all to get one. */
+const MOST_PACKED = 200;
+
 /**
- * Writes a PDF object by object straight to disk, so that memory never holds more than one of them.
+ * Writes a PDF object by object straight to disk, so that memory never holds more than a few of them.
  * The file appears under its name when it is complete.
  */
 export class PdfWriter {
@@ -15,14 +24,19 @@ export class PdfWriter {
   readonly #temporary: string;
   readonly #file: number;
   #isOpen = true;
+  readonly #isPacked: boolean;
   /** Where each object begins; 0 while it is only reserved. */
   readonly #offsets = [0];
+  /** Where else objects lie: in the stream with this number, at this place. */
+  readonly #places = new Map<number, [stream: number, index: number]>();
+  #unpacked: { number: number; text: string }[] = [];
   #position = 0;
   #unwritten: Uint8Array[] = [];
   #unwrittenLength = 0;
 
-  constructor(path: string, version = '1.6') {
+  constructor(path: string, { version = '1.6', isPacked = false }: PdfFormat = {}) {
     this.#path = path;
+    this.#isPacked = isPacked;
     this.#temporary = `${path}.${process.pid}.tmp`;
     mkdirSync(dirname(path), { recursive: true });
     this.#file = openSync(this.#temporary, 'w');
@@ -36,8 +50,14 @@ export class PdfWriter {
   }
 
   add(value: PdfValue, as = this.reserve()): Reference {
-    this.#begin(as);
-    this.#write(`${writeValue(value)}\nendobj\n`);
+    const text = writeValue(value);
+    if (this.#isPacked) {
+      this.#unpacked.push({ number: as.number, text });
+      if (this.#unpacked.length === MOST_PACKED) this.#pack();
+    } else {
+      this.#begin(as);
+      this.#write(`${text}\nendobj\n`);
+    }
     return as;
   }
 
@@ -66,14 +86,9 @@ export class PdfWriter {
       CreationDate: dateString(new Date()),
       ...information,
     });
-    const tableStart = this.#position;
-    const size = this.#offsets.length;
     const id = randomBytes(16);
-    const entries = this.#offsets.map((offset) =>
-      offset ? `${String(offset).padStart(10, '0')} 00000 n \n` : '0000000000 65535 f \n',
-    );
-    const trailer = { Size: size, Root: catalog, Info: info, ID: [origin ?? id, id] };
-    this.#write(`xref\n0 ${size}\n${entries.join('')}trailer\n${writeValue(trailer)}\n`);
+    const trailer = { Root: catalog, Info: info, ID: [origin ?? id, id] };
+    const tableStart = this.#isPacked ? this.#writePackedTable(trailer) : this.#writeTable(trailer);
     this.#write(`startxref\n${tableStart}\n%%EOF\n`);
     this.#flush();
     this.#close();
@@ -84,6 +99,50 @@ export class PdfWriter {
   discard(): void {
     this.#close();
     rmSync(this.#temporary, { force: true });
+  }
+
+  #writeTable(trailer: PdfDictionary): number {
+    const start = this.#position;
+    const size = this.#offsets.length;
+    const entries = this.#offsets.map((offset) =>
+      offset ? `${String(offset).padStart(10, '0')} 00000 n \n` : '0000000000 65535 f \n',
+    );
+    this.#write(`xref\n0 ${size}\n${entries.join('')}trailer\n${writeValue({ ...trailer, Size: size })}\n`);
+    return start;
+  }
+
+  #pack(): void {
+    const objects = this.#unpacked;
+    if (!objects.length) return;
+    this.#unpacked = [];
+    const stream = this.reserve();
+    let length = 0;
+    const starts = objects.map(({ number, text }, index) => {
+      this.#places.set(number, [stream.number, index]);
+      const start = `${number} ${length}`;
+      length += text.length + 1;
+      return start;
+    });
+    const head = `${starts.join(' ')}\n`;
+    const content = head + objects.map(({ text }) => text).join('\n');
+    this.addStream({ Type: '/ObjStm', N: objects.length, First: head.length }, content, stream);
+  }
+
+  #writePackedTable(trailer: PdfDictionary): number {
+    this.#pack();
+    const table = this.reserve();
+    const start = this.#position;
+    this.#offsets[table.number] = start;
+    const size = this.#offsets.length;
+    const entries = Buffer.alloc(size * 8); // The kind of entry, five bytes and two bytes.
+    this.#offsets.forEach((offset, number) => {
+      const [stream, index] = this.#places.get(number) ?? [0, 0];
+      entries.writeUInt8(stream ? 2 : offset ? 1 : 0, number * 8);
+      entries.writeUIntBE(stream || offset, number * 8 + 1, 5);
+      entries.writeUInt16BE(index, number * 8 + 6);
+    });
+    this.addStream({ ...trailer, Type: '/XRef', Size: size, W: [1, 5, 2] }, entries, table);
+    return start;
   }
 
   #close(): void {

@@ -35,13 +35,18 @@ interface DrawnAnnotation {
   layer: mupdf.PDFObject;
 }
 
+/** These are there to be clicked on, whatever their flags say. */
+const ONLY_ON_SCREENS = /^\/(Popup|FileAttachment)$/;
+
 export function isPrinted(annotation: mupdf.PDFObject): boolean {
   const flags = annotation.get('F').asNumber();
-  return (flags & PRINTED) !== 0 && (flags & HIDDEN) === 0 && annotation.get('Subtype').toString() !== '/Popup';
+  return (
+    (flags & PRINTED) !== 0 && (flags & HIDDEN) === 0 && !ONLY_ON_SCREENS.test(annotation.get('Subtype').toString())
+  );
 }
 
 /** Some programs leave it to the reader how a comment or a field looks. */
-function giveAppearances(page: mupdf.PDFPage): void {
+export function giveAppearances(page: mupdf.PDFPage): void {
   for (const annotation of [...page.getAnnotations(), ...page.getWidgets()]) {
     const object = annotation.getObject();
     if (!isPrinted(object) || object.get('AP').isDictionary()) continue;
@@ -59,7 +64,7 @@ export function appearanceOf(annotation: mupdf.PDFObject): mupdf.PDFObject | und
 }
 
 /** Fits the appearance, as its own matrix turns it, into the annotation's rectangle. */
-function placeOf(
+export function placeOf(
   annotation: mupdf.PDFObject,
   appearance: mupdf.PDFObject,
   page: mupdf.PDFObject,

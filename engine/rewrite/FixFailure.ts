@@ -6,6 +6,8 @@ export class FixFailure extends Error {
   constructor(
     readonly code: string,
     readonly reason: string,
+    /** What programs are told besides. */
+    readonly details: object = {},
   ) {
     super(code);
   }

@@ -20,6 +20,7 @@ interface Work {
   output: string;
   producer?: string | undefined;
   /** By the clock of `performance`. */
+  beginsAt: number;
   endsAt: number;
   send: Send;
 }
@@ -46,6 +47,12 @@ export class Revisions {
     if (phase === this.#told.phase && now - this.#told.at < BETWEEN_MESSAGES) return;
     this.#told = { phase, at: now };
     this.#work.send({ progress: true, phase, done, total });
+  }
+
+  /** From 0 to 1, when it is over. */
+  get usedTime(): number {
+    const { beginsAt, endsAt } = this.#work;
+    return (performance.now() - beginsAt) / (endsAt - beginsAt);
   }
 
   /** Looks into the document as it stands. */
@@ -95,9 +102,10 @@ export class Revisions {
   #write(pdf: mupdf.PDFDocument, later: LaterContents, path: string): void {
     const { producer } = this.#work;
     // A signature covers the file's bytes, and the rights that it grants end with it.
-    pdf.getTrailer().get('Root').delete('Perms');
-    const version = pdf.getVersion() / 10;
-    const writer = new PdfWriter(path, version.toFixed(1));
+    const trailer = pdf.getTrailer();
+    trailer.get('Root').delete('Perms');
+    const version = (pdf.getVersion() / 10).toFixed(1);
+    const writer = new PdfWriter(path, { version, isPacked: trailer.get('Type').toString() === '/XRef' });
     try {
       const copier = new ObjectCopier(writer, pdf, { contentOf: (stream) => later.get(stream)?.() });
       const [catalog, information, origin] = copier.copyDocument();

@@ -18,6 +18,11 @@ export interface PageDifference {
 export interface Comparing {
   /** Rectangles in the page's own coordinates that are measured by themselves. */
   areasOf?(page: number): mupdf.Rect[];
+  /**
+   * Draws so much finer and takes the average. The library moves letters onto the next whole pixel, but not drawings
+   * of the same shape.
+   */
+  finer?: number;
 }
 
 /** The same for every page: a sticker gets a finer picture than a poster. */
@@ -30,12 +35,12 @@ export function comparePages(
   { former, revised }: Revised,
   pages: Iterable<number>,
   onPage: (difference: PageDifference) => void,
-  { areasOf }: Comparing = {},
+  { areasOf, finer = 1 }: Comparing = {},
 ): void {
   withPdf(former, (before) =>
     withPdf(revised, (after) => {
       for (const page of pages) {
-        const pictures = [new PagePicture(before, page), new PagePicture(after, page)] as const;
+        const pictures = [new PagePicture(before, page, finer), new PagePicture(after, page, finer)] as const;
         onPage({ page, ...difference(...pictures, areasOf?.(page) ?? []) });
         for (const picture of pictures) picture.destroy();
       }
@@ -50,45 +55,72 @@ export function samplePages(count: number, most = 24): number[] {
 }
 
 class PagePicture {
+  readonly width: number;
+  readonly height: number;
   readonly #picture: mupdf.Pixmap;
+  readonly #finer: number;
   /** From the page's own coordinates to pixels. */
   readonly #matrix: mupdf.Matrix;
 
-  constructor(pdf: mupdf.PDFDocument, number: number) {
+  constructor(pdf: mupdf.PDFDocument, number: number, finer: number) {
     const page = pdf.loadPage(number - 1);
     const [left, top, right, bottom] = page.getBounds('MediaBox');
-    const scale = Math.min(FINEST, Math.sqrt(PIXELS / ((right - left) * (bottom - top))));
+    // A page that is drawn finer becomes smaller in turn, or it would take too long.
+    const scale = Math.min(FINEST, Math.sqrt((PIXELS * finer) / ((right - left) * (bottom - top))));
     const toPixels = mupdf.Matrix.scale(scale, scale);
     this.#picture = page.toPixmap(toPixels, mupdf.ColorSpace.DeviceRGB, false, true, 'Print', 'MediaBox');
+    this.#finer = finer;
+    this.width = Math.floor(this.#picture.getWidth() / finer);
+    this.height = Math.floor(this.#picture.getHeight() / finer);
     const corner = mupdf.Matrix.translate(-this.#picture.getX(), -this.#picture.getY());
-    this.#matrix = mupdf.Matrix.concat(mupdf.Matrix.concat(page.getTransform(), toPixels), corner);
+    const toPicture = mupdf.Matrix.concat(mupdf.Matrix.concat(page.getTransform(), toPixels), corner);
+    this.#matrix = mupdf.Matrix.concat(toPicture, mupdf.Matrix.scale(1 / finer, 1 / finer));
     page.destroy();
   }
 
-  get width(): number {
-    return this.#picture.getWidth();
-  }
-
   /** Valid until the library needs more memory. */
-  get pixels(): Buffer {
+  pixels(): Buffer {
     const { buffer, byteOffset, length } = this.#picture.getPixels();
-    return Buffer.from(buffer, byteOffset, length);
+    const pixels = Buffer.from(buffer, byteOffset, length);
+    return this.#finer === 1 ? pixels : this.#average(pixels);
   }
 
-  /** The rows and columns that an area of the page covers. */
+  /** The columns and rows that an area of the page covers. */
   cover(area: mupdf.Rect): mupdf.Rect {
     const [left, top, right, bottom] = mupdf.Rect.transform(area, this.#matrix);
-    const [width, height] = [this.#picture.getWidth(), this.#picture.getHeight()];
     return [
       Math.max(0, Math.floor(left)),
       Math.max(0, Math.floor(top)),
-      Math.min(width, Math.ceil(right)),
-      Math.min(height, Math.ceil(bottom)),
+      Math.min(this.width, Math.ceil(right)),
+      Math.min(this.height, Math.ceil(bottom)),
     ];
   }
 
   destroy(): void {
     this.#picture.destroy();
+  }
+
+  #average(pixels: Buffer): Buffer {
+    const finer = this.#finer;
+    const rowLength = this.#picture.getStride();
+    const sums = new Uint16Array(this.width * CHANNELS);
+    const average = Buffer.allocUnsafe(sums.length * this.height);
+    for (let row = 0; row < this.height; row++) {
+      sums.fill(0);
+      for (let line = row * finer; line < (row + 1) * finer; line++) {
+        let from = line * rowLength;
+        for (let to = 0; to < sums.length; to += CHANNELS) {
+          for (let column = 0; column < finer; column++, from += CHANNELS) {
+            sums[to]! += pixels[from]!;
+            sums[to + 1]! += pixels[from + 1]!;
+            sums[to + 2]! += pixels[from + 2]!;
+          }
+        }
+      }
+      const start = row * sums.length;
+      for (let at = 0; at < sums.length; at++) average[start + at] = sums[at]! / (finer * finer);
+    }
+    return average;
   }
 }
 
@@ -97,12 +129,12 @@ const ALIKE = { mean: 0, areaMean: 0, most: 0, over: 0 };
 const NOTHING_ALIKE = { mean: 255, areaMean: 255, most: 255, over: 100 };
 
 function difference(before: PagePicture, after: PagePicture, areas: mupdf.Rect[]): Omit<PageDifference, 'page'> {
-  const { width } = before;
-  const [one, other] = [before.pixels, after.pixels];
-  if (after.width !== width || other.length !== one.length) return NOTHING_ALIKE;
+  const { width, height } = before;
+  if (after.width !== width || after.height !== height) return NOTHING_ALIKE;
+  const [one, other] = [before.pixels(), after.pixels()];
   if (one.equals(other)) return ALIKE;
   const measure = (area: mupdf.Rect) => measureWithin(area, width, one, other);
-  const page = measure([0, 0, width, one.length / CHANNELS / width]);
+  const page = measure([0, 0, width, height]);
   const parts = areas.map((area) => measure(before.cover(area)));
   const total = (key: 'sum' | 'count') => parts.reduce((sum, part) => sum + part[key], 0);
   return {

@@ -38,7 +38,14 @@ export function fixPdf<Result extends Ending>(
   fix: (revisions: Revisions) => Result,
 ): FixOutcome & Partial<Omit<Result, keyof FixOutcome>> {
   const start = performance.now();
-  const revisions = new Revisions({ input, output, producer, endsAt: start + deadline_s * 1000, send });
+  const revisions = new Revisions({
+    input,
+    output,
+    producer,
+    beginsAt: start,
+    endsAt: start + deadline_s * 1000,
+    send,
+  });
   let result: Result | Ending;
   try {
     result = fix(revisions);

@@ -1,0 +1,54 @@
+import type { StructureAction } from '../../app/shared/intake/fixCommands.ts';
+import { Layers } from '../inspect/Layers.ts';
+import { editContent } from '../pdf/contentStream.ts';
+import type * as mupdf from '../pdf/mupdf.ts';
+import { editContents } from '../rewrite/editContents.ts';
+import { dropLayers } from './dropLayers.ts';
+import { groupsOf, resourceNamed } from './layerNames.ts';
+
+/**
+ * Makes the crop marks that were added to a finished PDF part of its pages: preflight programs take out the layer of
+ * such marks.
+ */
+export function mergeCropMarks(pdf: mupdf.PDFDocument): StructureAction[] {
+  const layers = new Layers(pdf);
+  const merged = new Set<number>();
+  const freed: mupdf.PDFObject[] = [];
+  let [regions, dos] = [0, 0];
+  const isMerged = (layer: mupdf.PDFObject) => {
+    const found = layers.find(layer);
+    if (!found?.isPrinterMarks || found.isHidden) return false;
+    for (const group of groupsOf(layer)) merged.add(group);
+    return true;
+  };
+
+  const pages = editContents(pdf, ({ content, resources }) => {
+    /** For each piece that is marked in any way, whether it is one of the crop marks. */
+    const marked: boolean[] = [];
+    const before = freed.length;
+    const edited = editContent(content, ({ operator, operands }) => {
+      if (operator === 'BMC') marked.push(false);
+      if (operator === 'BDC') {
+        const isMark = operands[0] === '/OC' && isMerged(resourceNamed(resources, 'Properties', operands[1]));
+        marked.push(isMark);
+        if (isMark) regions++;
+        return isMark ? '' : undefined;
+      }
+      if (operator === 'Do') {
+        const object = resourceNamed(resources, 'XObject', operands[0]);
+        if (object.isStream() && isMerged(object.get('OC'))) {
+          dos++;
+          freed.push(object);
+        }
+      }
+      return operator === 'EMC' && marked.pop() ? '' : undefined;
+    });
+    return edited === content && freed.length === before ? undefined : edited;
+  });
+  for (const object of freed) object.delete('OC');
+  if (!regions && !dos) return [];
+  dropLayers(pdf, merged);
+  return [
+    { fix: 'cropmarks_merge', kind: 'cropmarks_merged', count: pages.length, pages, regions, dos, ocgs: merged.size },
+  ];
+}

@@ -1,0 +1,98 @@
+import type { StructureAction } from '../../app/shared/intake/fixCommands.ts';
+import type * as mupdf from '../pdf/mupdf.ts';
+import { entriesOf } from '../pdf/objects.ts';
+import { comparePages, type PageDifference } from '../rewrite/comparePages.ts';
+import { editContents } from '../rewrite/editContents.ts';
+import { FixFailure } from '../rewrite/FixFailure.ts';
+import type { Revisions } from '../rewrite/Revisions.ts';
+import { failureOf, type MendedPart } from './MendedPart.ts';
+import { FontWidths } from './type3/FontWidths.ts';
+import { TextOutliner } from './type3/TextOutliner.ts';
+import { Type3Font } from './type3/Type3Font.ts';
+
+/** Of the pixels that differ greatly, in per cent, and of the mean difference. */
+const MOST_OVER = 0.1;
+const MOST_MEAN = 0.5;
+
+/**
+ * Turns letters that a font holds as drawings into plain drawings: such fonts slow down some presses, or stop them.
+ * The text can't be searched any more.
+ */
+export function outlineType3Text(revisions: Revisions): MendedPart {
+  const differences: PageDifference[] = [];
+  try {
+    const action = revisions.revise(
+      (pdf) => outline(pdf, (page) => revisions.progress('type3_outline', page, pdf.countPages())),
+      (files, { pages = [] }) => {
+        const onPage = (difference: PageDifference) => {
+          differences.push(difference);
+          revisions.progress('type3_check', differences.length, pages.length);
+        };
+        comparePages(files, pages, onPage, { finer: 3 });
+        const bad = differences.filter(({ over, mean }) => over > MOST_OVER || mean > MOST_MEAN);
+        if (!bad.length) return;
+        const { over, mean } = greatest(bad);
+        const details = { bad: bad.length, bad_pages: bad.map(({ page }) => page), max_over_pct: over, max_mean: mean };
+        throw new FixFailure('render_mismatch', '보정 전후 그림이 다름', details);
+      },
+    );
+    if (!action) return {};
+    const { over, mean } = greatest(differences);
+    const verify = { type3_pages: differences.length, type3_max_over_pct: over, type3_max_mean: mean };
+    return { actions: [action], verify };
+  } catch (error) {
+    return { type3_failed: failureOf(error, ['render_mismatch', 'unsupported', 'remaining', 'timeout']) };
+  }
+}
+
+function greatest(differences: readonly PageDifference[]): { over: number; mean: number } {
+  const greatestOf = (key: 'over' | 'mean') => Number(Math.max(0, ...differences.map((each) => each[key])).toFixed(3));
+  return { over: greatestOf('over'), mean: greatestOf('mean') };
+}
+
+function outline(pdf: mupdf.PDFDocument, onPage: (page: number) => void): StructureAction | undefined {
+  const fonts = new Map<number, Type3Font | FontWidths>();
+  const fontOf = (object: mupdf.PDFObject) => {
+    const number = object.asIndirect() || -Number(object.pointer); // One that stands inside another has no number.
+    let font = fonts.get(number);
+    if (!font) fonts.set(number, (font = isType3(object) ? new Type3Font(pdf, object) : new FontWidths(object)));
+    return font;
+  };
+  const counts = { glyphs: 0, forms: 0, hidden: 0 };
+  const holders: mupdf.PDFObject[] = [];
+  let page = 0;
+  let pages: number[];
+  try {
+    pages = editContents(
+      pdf,
+      (piece) => {
+        const { kind, object, resources } = piece;
+        if (!resources.isDictionary() || !entriesOf(resources.get('Font')).some(isType3)) return undefined;
+        const outliner = new TextOutliner(pdf, piece, fontOf);
+        const content = outliner.run();
+        holders.push(object);
+        counts.glyphs += outliner.glyphs;
+        counts.hidden += outliner.hidden;
+        if (content && kind !== 'page') counts.forms++;
+        return content;
+      },
+      (index) => onPage((page = index + 1)),
+    );
+  } catch (error) {
+    throw error instanceof FixFailure ? new FixFailure(error.code, error.reason, { ...error.details, page }) : error;
+  }
+  for (const holder of holders) dropType3Fonts(holder);
+  const drawn = [...fonts.values()].filter((font) => font instanceof Type3Font);
+  if (!pages.length) return undefined;
+  const shapes = drawn.reduce((sum, font) => sum + font.shapes, 0);
+  return { fix: 'type3_outline', kind: 'type3_outlined', count: drawn.length, pages, shapes, ...counts };
+}
+
+const isType3 = (font: mupdf.PDFObject) => font.isDictionary() && font.get('Subtype').toString() === '/Type3';
+
+function dropType3Fonts(holder: mupdf.PDFObject): void {
+  const fonts = holder.getInheritable('Resources').get('Font');
+  const names: (string | number)[] = [];
+  if (fonts.isDictionary()) fonts.forEach((font, name) => void (isType3(font) && names.push(name)));
+  for (const name of names) fonts.delete(name);
+}

@@ -1,0 +1,46 @@
+import type * as mupdf from './mupdf.ts';
+
+/**
+ * Names that a page or a form gets for objects of its own. What it named until now stays, and what it shares with
+ * others is not touched.
+ */
+export class OwnNames {
+  readonly #pdf: mupdf.PDFDocument;
+  readonly #holder: mupdf.PDFObject;
+  readonly #kind: string;
+  readonly #prefix: string;
+  readonly #names = new Map<mupdf.PDFObject, string>();
+  #dictionary: mupdf.PDFObject | undefined;
+  #next = 1;
+
+  /** `kind` is the part of the resources in which the names stand, such as `XObject`. */
+  constructor(pdf: mupdf.PDFDocument, holder: mupdf.PDFObject, kind: string, prefix: string) {
+    this.#pdf = pdf;
+    this.#holder = holder;
+    this.#kind = kind;
+    this.#prefix = prefix;
+  }
+
+  nameOf(object: mupdf.PDFObject): string {
+    const known = this.#names.get(object);
+    if (known) return known;
+    this.#dictionary ??= this.#own();
+    while (!this.#dictionary.get(this.#prefix + this.#next).isNull()) this.#next++;
+    const name = this.#prefix + this.#next++;
+    this.#dictionary.put(name, object);
+    this.#names.set(object, name);
+    return name;
+  }
+
+  #own(): mupdf.PDFObject {
+    const resources = this.#copy(this.#holder.getInheritable('Resources'));
+    this.#holder.put('Resources', resources);
+    return resources.put(this.#kind, this.#copy(resources.get(this.#kind)));
+  }
+
+  #copy(dictionary: mupdf.PDFObject): mupdf.PDFObject {
+    const copy = this.#pdf.newDictionary();
+    if (dictionary.isDictionary()) dictionary.forEach((value, key) => void copy.put(key, value));
+    return copy;
+  }
+}
