@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import type { SheetItem, SheetPdf } from '../../app/shared/engineCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
+import { foundCutNames } from '../hotfolder/queuedJobs.ts';
 import { copyPages, drawPages, fontsMissingIn } from '../nesting/pages.ts';
 import { layStickerSheet, stickerCutNames } from '../nesting/stickerProduction.ts';
 import { moved } from '../pdf/cutLines.ts';
@@ -30,13 +31,14 @@ function writeSheet(writer: PdfWriter, sheet: SheetPdf): void {
   const width = sheet.sheet_w_mm * perMM;
   const height = sheet.sheet_h_mm * perMM;
   const layers = new SheetLayers(writer);
+  const jobFolders = new Set(items.map(({ folder }) => folder));
   const pages = copyPages(
     writer,
     items.map(({ folder, file, page = 0 }) => ({ path: resolve(folder, file), page })),
     {
       layers,
       ...(production && {
-        cutLineNames: stickerCutNames(production),
+        cutLineNames: [...stickerCutNames(production), ...[...jobFolders].flatMap(foundCutNames)],
         rgbProfile: addProfile(writer, production.srgb_profile_path),
       }),
     },

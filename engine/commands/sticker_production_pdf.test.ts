@@ -113,20 +113,19 @@ test.each([
   expect(pdf.getTrailer().get('Root', 'OutputIntents').isNull()).toBe(true);
 });
 
-test('a sheet of whole pages is made the same way', async () => {
+test('a sheet of whole pages is made the same way, and knows what the cut lines of its part are called', async () => {
   const output_path = join(work, 'sheet.pdf');
-  const item = { folder: work, file: 'sticker.pdf', w: 40, h: 40, y: 5 };
+  const item = { folder: join(work, 'queued/sticker'), file: 'original.pdf', w: 40, h: 40, y: 5 };
   const items = [
     { ...item, x: 5 },
     { ...item, x: 50, rot: 90 as const },
   ];
   const sizes = { sheet_w_mm: 100, sheet_h_mm: 50 };
-  const names = { ...production, die_name: 'Thru' };
   const profile = { path: production.srgb_profile_path, description: 'Press' };
-  const payload = { items, output_path, ...sizes, production: names, output_profile: profile };
+  const payload = { items, output_path, ...sizes, production, output_profile: profile };
   await sheet({ type: 'creating_sheet_nest_pdf', ...payload }, silent);
   const { names: layers, linesOf, pdf } = open(output_path);
-  expect(layers).toEqual(['Marks', 'Thru', 'Kiss Cut', 'Print', 'Schnitt']);
-  expect([linesOf('Thru').length, linesOf('Kiss Cut').length]).toEqual([2, 2]);
+  expect(layers).toEqual(['Marks', 'Die Cut', 'Kiss Cut', 'Print']);
+  expect([linesOf('Die Cut').length, linesOf('Kiss Cut').length]).toEqual([2, 2]);
   expect(pdf.getTrailer().get('Root', 'Metadata').readStream().asString()).toContain('>Stickers<');
 });

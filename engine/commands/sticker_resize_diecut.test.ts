@@ -13,6 +13,7 @@ import { PdfWriter } from '../pdf/PdfWriter.ts';
 import { loadPrintedPage } from '../pdf/printedPage.ts';
 import { boundsOf } from '../sticker/cutAround.ts';
 import { cutOutPicture, makeSticker } from '../sticker/makeSticker.ts';
+import { queueParts } from '../testing/nestJob.ts';
 import { run } from './sticker_resize_diecut.ts';
 
 const work = mkdtempSync(join(tmpdir(), 'stickers-'));
@@ -60,64 +61,62 @@ async function foreignSticker(): Promise<string> {
       inSpotColor('Old die', [1, 0, 0, 0], `${box} re S\n`),
     ],
   });
-  return path;
+  queueParts(work, { foreign: path }, { layer: 'Old die' });
+  return join(work, 'queued/foreign/original.pdf');
 }
 
 test.each([
-  { from: 'here', make: ownSticker, knownName: 'CutContour' },
-  { from: 'elsewhere', make: foreignSticker, knownName: 'Old die' },
-])(
-  'a sticker from $from gets a rectangle as its die-cut line, larger and smaller again',
-  async ({ make, knownName }) => {
-    const input_pdf = await make();
-    const output_pdf = join(work, 'resized.pdf');
-    for (const [width, height] of [
-      [80, 60],
-      [50, 30],
-    ] as const) {
-      await run(
-        {
-          type: 'sticker_resize_diecut',
-          hotfolder: work,
-          job_id: 'own',
-          input_pdf,
-          output_pdf,
-          die_cut_width_mm: width,
-          die_cut_height_mm: height,
-          die_cut_option: {
-            cutline_width_pt: 0.3,
-            spot_color_enabled: true,
-            spot_color_name: 'New die',
-            spot_color_cmyk: CYAN,
-          },
-          kiss_cut_regen: {
-            target_size_mm: null,
-            orig_width_mm: null,
-            orig_height_mm: null,
-            offset_mm: 3,
-            mask_offset_mm: null,
-            simplify_tolerance_mm: 0.05,
-            kiss_cut_offset_mm: 2,
-            kiss_cut_width_pt: 0.3,
-            kiss_cut_spot_enabled: false,
-            kiss_cut_spot_color_name: null,
-            kiss_cut_spot_color_cmyk: MAGENTA,
-          },
-          existing_die_cut: { spot_color_name: knownName, layer_name: 'CutLine' },
+  { from: 'here', make: ownSticker },
+  { from: 'elsewhere', make: foreignSticker },
+])('a sticker from $from gets a rectangle as its die-cut line, larger and smaller again', async ({ make }) => {
+  const input_pdf = await make();
+  const output_pdf = join(work, 'resized.pdf');
+  for (const [width, height] of [
+    [80, 60],
+    [50, 30],
+  ] as const) {
+    await run(
+      {
+        type: 'sticker_resize_diecut',
+        hotfolder: work,
+        job_id: 'own',
+        input_pdf,
+        output_pdf,
+        die_cut_width_mm: width,
+        die_cut_height_mm: height,
+        die_cut_option: {
+          cutline_width_pt: 0.3,
+          spot_color_enabled: true,
+          spot_color_name: 'New die',
+          spot_color_cmyk: CYAN,
         },
-        () => undefined,
-      );
-      const linesCalled = (...names: string[]) =>
-        withPdf(output_pdf, (pdf) => {
-          const { lines } = new CutLineFinder(names).readPage(loadPrintedPage(pdf));
-          return lines.map(({ curve }) => {
-            const box = boundsOf(curve);
-            return [box.minX, box.minY, box.width, box.height].map((length) => length / perMM);
-          });
+        kiss_cut_regen: {
+          target_size_mm: null,
+          orig_width_mm: null,
+          orig_height_mm: null,
+          offset_mm: 3,
+          mask_offset_mm: null,
+          simplify_tolerance_mm: 0.05,
+          kiss_cut_offset_mm: 2,
+          kiss_cut_width_pt: 0.3,
+          kiss_cut_spot_enabled: false,
+          kiss_cut_spot_color_name: null,
+          kiss_cut_spot_color_cmyk: MAGENTA,
+        },
+        existing_die_cut: { spot_color_name: 'CutContour', layer_name: 'CutLine' },
+      },
+      () => undefined,
+    );
+    const linesCalled = (...names: string[]) =>
+      withPdf(output_pdf, (pdf) => {
+        const { lines } = new CutLineFinder(names).readPage(loadPrintedPage(pdf));
+        return lines.map(({ curve }) => {
+          const box = boundsOf(curve);
+          return [box.minX, box.minY, box.width, box.height].map((length) => length / perMM);
         });
-      expect(linesCalled('New die')).toEqual([near(0, 0, width, height)]);
-      expect(linesCalled('PerfCutContour')).toEqual([near((width - 44) / 2, (height - 24) / 2, 44, 24)]);
-      expect(linesCalled('Old die', 'K')).toEqual([]);
-    }
-  },
-);
+      });
+    expect(linesCalled('New die')).toEqual([near(0, 0, width, height)]);
+    expect(linesCalled('PerfCutContour')).toEqual([near((width - 44) / 2, (height - 24) / 2, 44, 24)]);
+    expect(linesCalled('Old die', 'K')).toEqual([]);
+  }
+});

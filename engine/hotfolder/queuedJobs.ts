@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { isCutFromPdf } from '../../app/shared/jobs.ts';
+import { readOutline } from '../outline/svg.ts';
 
 /** A job folder of a work folder, with the files that preparing the part makes. */
 export interface QueuedJob {
@@ -37,4 +38,10 @@ export function takesCutLineFromPdf({ pdf }: QueuedJob): boolean {
   } catch {
     return existsSync(pdf);
   }
+}
+
+/** What the cut line of the part in a job folder was called when it was found; nothing when none has been looked for. */
+export function foundCutNames(jobFolder: string): string[] {
+  const { outline } = queuedJob(resolve(jobFolder, '../..'), basename(jobFolder));
+  return existsSync(outline) ? readOutline(readFileSync(outline, 'utf8')).cutLineNames : [];
 }

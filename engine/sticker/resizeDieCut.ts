@@ -1,6 +1,8 @@
+import { dirname } from 'node:path';
 import type { EnginePayload } from '../../app/shared/engineCommands.ts';
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import { perMM } from '../../app/shared/units.ts';
+import { foundCutNames } from '../hotfolder/queuedJobs.ts';
 import { rememberCutNames, rememberedCutNames, USUAL_CUT_NAMES, USUAL_KISS_NAME } from '../nesting/cutLineNames.ts';
 import { drawPages } from '../nesting/pages.ts';
 import { readSilhouette } from '../outline/silhouette.ts';
@@ -51,11 +53,12 @@ export function resizeDieCut(payload: Resizing): void {
 }
 
 /** Stickers of our own say what their lines are called, however the shop named them then. */
-function cutNames({ existing_die_cut, kiss_cut_regen }: Resizing, remembered: string[]): string[] {
+function cutNames({ existing_die_cut, kiss_cut_regen, input_pdf }: Resizing, remembered: string[]): string[] {
   if (remembered.length) return remembered;
   const { spot_color_name, layer_name } = existing_die_cut;
   const kissName = kiss_cut_regen.kiss_cut_spot_color_name ?? USUAL_KISS_NAME;
-  return [spot_color_name, layer_name, kissName, USUAL_KISS_NAME, ...USUAL_CUT_NAMES];
+  const known = [spot_color_name, layer_name, kissName, USUAL_KISS_NAME, ...USUAL_CUT_NAMES];
+  return [...known, ...foundCutNames(dirname(input_pdf))];
 }
 
 interface FormerEdge {
