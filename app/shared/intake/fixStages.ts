@@ -1,0 +1,27 @@
+import type { FixOutcome, StructureFixes } from './fixCommands.ts';
+import type { FontFixes } from './fontfixCommand.ts';
+import type { ColourFixes } from './spot2cmykCommand.ts';
+
+/** The stages through which a file is mended, in their order. */
+export const FIX_STAGES = ['structfix', 'fontfix', 'spot2cmyk'] as const;
+
+export type FixStage = (typeof FIX_STAGES)[number];
+
+/** What came of a stage: of the engine's run, or why there was none. */
+export type StageResult<Fixes = object> = Pick<Partial<FixOutcome>, 'code' | 'reason' | 'elapsed_ms'> & {
+  status: FixOutcome['status'] | 'exists' | 'unsupported' | 'skipped_damaged';
+} & Partial<Fixes>;
+
+export type StructureStage = StageResult<StructureFixes>;
+export type FontStage = StageResult<FontFixes>;
+export type ColourStage = StageResult<ColourFixes>;
+
+/** The one fixed copy of a received file. */
+export interface FinalCopy {
+  name: string;
+  path: string;
+  /** The stages that it went through. */
+  applied: FixStage[];
+  /** It was there before and has been left alone. */
+  exists: boolean;
+}
