@@ -1,0 +1,208 @@
+/** What the screens learn of an inspection and of the fixes after it: numbers, codes and short lists. */
+import type { StructureAction } from '../../../shared/intake/fixCommands.ts';
+import type { ColourStage, FontStage, StageResult, StructureStage } from '../../../shared/intake/fixStages.ts';
+import type { ImageCheck } from '../../../shared/intake/inspectCommand.ts';
+import {
+  type InspectResult,
+  type IntakeCode,
+  type IntakeFinding,
+  inspectLevel,
+  type OrderPaper,
+} from '../../../shared/intake/inspection.ts';
+import type { EndedState } from '../../../shared/intake/intakeJobs.ts';
+import type { Type3RgbFix } from '../../../shared/intake/spot2cmykCommand.ts';
+
+const MOST_LISTED_PAGES = 40;
+
+export type InspectJobSummary = ReturnType<typeof inspectJobSummary>;
+
+export function inspectJobSummary(result: InspectResult) {
+  if (!result.ok) return { level: 'caution', code: 'inspect_failed', reason: result.error ?? null } as const;
+  const findings = new Map(result.findings.map((finding) => [finding.code, finding]));
+  const get = <Code extends IntakeCode>(code: Code) => findings.get(code) as IntakeFinding<Code> | undefined;
+  const notPdf = get('not_pdf');
+  const types = get('font_type_mismatch')?.fonts ?? [];
+  const annotations = get('print_annots');
+  const type3 = get('type3_fonts');
+  const sizes = get('mixed_page_sizes');
+  const layers = get('hidden_layer_content');
+  const illustrator = get('illustrator_native');
+  const incomplete = get('inspect_incomplete');
+  return {
+    level: inspectLevel(result),
+    damagedPages: get('page_load_failed')?.pages.length ?? 0,
+    repaired: findings.has('structure_repaired'),
+    ...imageDamage(get),
+    contentTail: get('content_tail_cut')?.pages.length ?? 0,
+    openFailed: findings.has('open_failed'),
+    notPdf: notPdf ? { zeroFilled: notPdf.zero_filled } : null,
+    pageCountMismatch: findings.has('page_count_mismatch'),
+    orphanRefs: get('orphan_page_ref')?.ref_count ?? 0,
+    orphanRefsMinor: get('orphan_page_ref_minor')?.ref_count ?? 0,
+    encrypted: get('encrypted')?.kind ?? null,
+    fonts: get('fonts_not_embedded')?.fonts.length ?? 0,
+    typeMismatch: types.length,
+    typeErrors: types.reduce((sum, { affected }) => sum + affected, 0),
+    spotRisk: findings.has('spot_blend_risk'),
+    type3Shared: get('type3_shared')?.fonts ?? 0,
+    type3Rgb: get('type3_rgb_text')?.count ?? 0,
+    printerMarks: findings.has('printer_marks_layer'),
+    printAnnots: annotations?.count ?? 0,
+    printWidgets: annotations?.widgets ?? 0,
+    type3Fonts: type3 ? type3.dicts || type3.count || 1 : 0,
+    sizes: sizes?.kinds ?? 0,
+    ...(sizes?.level === 'info' && { sizesLevel: 'info' }),
+    sameFile: sameFile(get('same_file_in_folder')),
+    orderPaper: orderPaper(result.order_paper, get('order_paper_mismatch')),
+    hidden: findings.has('hidden_text'),
+    aiNoPdf: findings.has('ai_no_pdf_content'),
+    aiLegacy: findings.has('ai_legacy_format'),
+    aiSuspect: findings.has('ai_no_pdf_content_suspect'),
+    hiddenLayers: layers
+      ? { count: layers.count, complex: layers.complex, pages: layers.pages.slice(0, MOST_LISTED_PAGES) }
+      : null,
+    illustrator: illustrator
+      ? { format: illustrator.format_version, creator: illustrator.creator_version, bytes: illustrator.private_bytes }
+      : null,
+    timeout: findings.has('inspect_timeout'),
+    ...(incomplete && { incomplete: incomplete.phases.slice(0, 20) }),
+    imagesPartial: imagesPartial(result.structure?.images),
+  };
+}
+
+function imageDamage(get: <Code extends IntakeCode>(code: Code) => IntakeFinding<Code> | undefined) {
+  const missing = get('image_missing');
+  const damaged = get('image_damage');
+  const isGraded = missing || damaged || get('image_damage_minor') || get('image_damage_unused');
+  const missingImagePages = missing?.pages ?? [];
+  const imageDamagePages = damaged?.pages ?? [];
+  const imagePages = [...new Set([...imageDamagePages, ...missingImagePages])].sort((a, b) => a - b);
+  const imageDamagePct = damaged?.max_missing_pct;
+  return {
+    imagePages,
+    missingImagePages,
+    ...(isGraded && {
+      imageGraded: true,
+      imageDamagePages,
+      ...(imageDamagePct !== undefined && { imageDamagePct }),
+    }),
+  };
+}
+
+function sameFile(finding: IntakeFinding<'same_file_in_folder'> | undefined) {
+  if (!finding) return null;
+  const { earlier_name: name, earlier_time: time, earlier_date: date, earlier_kind: kind, earlier_where } = finding;
+  return { name, time, date, kind, ...(earlier_where && { where: earlier_where }) };
+}
+
+function orderPaper(paper: OrderPaper | undefined, mismatch: IntakeFinding<'order_paper_mismatch'> | undefined) {
+  if (!paper) return null;
+  const { name, w, h, sides, status } = paper;
+  if (!mismatch) return { name, w, h, sides, status };
+  const { level, file_w, file_h, file_size, scale_pct, ratio_differs, partial, pages } = mismatch;
+  return {
+    ...{ name, w, h, sides, status, level },
+    ...{ fileW: file_w, fileH: file_h, fileSize: file_size, scalePct: scale_pct, ratioDiffers: ratio_differs },
+    ...{ partial, pages: pages.slice(0, MOST_LISTED_PAGES) },
+  };
+}
+
+/** Null when every picture was looked at. */
+function imagesPartial(images: ImageCheck | undefined) {
+  if (!images || !(images.total > 0) || images.checked >= images.total) return null;
+  const { total, checked, unchecked = 0, not_reached } = images;
+  return {
+    checked,
+    total,
+    unsupported: unchecked,
+    notReached: not_reached ?? Math.max(0, total - checked - unchecked),
+  };
+}
+
+export interface StageOutcome {
+  state: EndedState;
+  summary: Record<string, unknown>;
+}
+
+/** `finalName` is that of the fixed copy, if the stage went into it. */
+export function structfixJobSummary(struct: StructureStage, finalName: string | null): StageOutcome {
+  const { annots_failed, hidden_layer_failed, type3_failed, verify, fixes = [], actions = [] } = struct;
+  return ended(struct, {
+    fixes,
+    actions: actions.map(actionSummary),
+    annotsFailed: annots_failed?.code ?? null,
+    hiddenFailed: hidden_layer_failed?.code ?? null,
+    type3Failed: type3_failed ? type3FailedSummary(type3_failed) : null,
+    orphansLeft: verify?.orphans_left ?? 0,
+    renderPages: verify?.render_pages ?? 0,
+    ...inFinal(struct, finalName),
+  });
+}
+
+function actionSummary(action: StructureAction) {
+  const { fix, kind, count, pages, view, widgets, dropped, hidden, regions, dos, ocgs, glyphs, bytes } = action;
+  return {
+    ...{ fix, kind, count },
+    ...(pages && { pages: pages.slice(0, 200) }),
+    ...given({ view, widgets, dropped, hidden, regions, dos }, Boolean),
+    ...given({ ocgs, glyphs, bytes }, (value) => value !== undefined),
+  };
+}
+
+function given(fields: Readonly<Record<string, unknown>>, counts: (value: unknown) => boolean) {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => counts(value)));
+}
+
+function type3FailedSummary({ code, why, where = [], bad = 0 }: NonNullable<StructureStage['type3_failed']>) {
+  return { code, ...(why && { why }), ...(where.length > 0 && { where: where.slice(0, 6) }), ...(bad > 0 && { bad }) };
+}
+
+export function fontfixJobSummary(fontfix: FontStage, finalName: string | null): StageOutcome {
+  const { counts, substituted = false } = fontfix;
+  const summary = { counts: counts ?? null, unfixed: counts?.unfixed ?? 0, substituted };
+  const outcome = ended(fontfix, { ...summary, ...inFinal(fontfix, finalName) });
+  // A font that stays as it was keeps the others from nothing.
+  return fontfix.status === 'partial' ? { ...outcome, state: 'done' } : outcome;
+}
+
+export function spotJobSummary(spot: ColourStage, finalName: string | null): StageOutcome {
+  const { converted = [], excluded = [], skipped = [], spot_on = true, type3_rgb } = spot;
+  return ended(spot, {
+    ...{ converted, excluded, skipped, spotOn: spot_on },
+    type3Rgb: type3_rgb ? type3RgbSummary(type3_rgb) : null,
+    ...inFinal(spot, finalName),
+  });
+}
+
+function type3RgbSummary(fix: Type3RgbFix) {
+  const { status, found = 0, fixed = 0, unfixed = 0, method = null, profile = null, code = null, colors = [] } = fix;
+  return {
+    ...{ status, found, fixed, unfixed, method, profile, profileIssue: fix.profile_issue ?? null, code },
+    colors: colors.slice(0, 3).map(({ rgb, cmyk, uses }) => ({ rgb, cmyk, uses })),
+  };
+}
+
+function inFinal({ status }: StageResult, finalName: string | null) {
+  const isMade = status === 'created' || status === 'partial';
+  return { inFinal: isMade && finalName !== null, finalName: isMade ? finalName : null };
+}
+
+const STATES: Partial<Record<StageResult['status'], EndedState>> = {
+  created: 'done',
+  none: 'done',
+  exists: 'skipped',
+  skipped_damaged: 'skipped',
+};
+
+const CODES: Partial<Record<StageResult['status'], string>> = {
+  unsupported: 'unsupported',
+  skipped_damaged: 'damaged',
+  exists: 'exists',
+};
+
+function ended({ status, code, reason }: StageResult, summary: Record<string, unknown>): StageOutcome {
+  return {
+    state: STATES[status] ?? 'failed',
+    summary: { status, code: code ?? CODES[status] ?? null, ...summary, reason: reason ?? null },
+  };
+}
