@@ -11,7 +11,6 @@ import { IntakeJobTracker } from './jobs/IntakeJobTracker.ts';
 import { IntakeResultStore } from './jobs/IntakeResultStore.ts';
 import type { IntakeResultRecord } from './jobs/resultRecord.ts';
 import { maskingLogger } from './maskPhones.ts';
-import type { FolderLines } from './records/folderLines.ts';
 
 /** How often the user hears of the same trouble at most. */
 const NOTICE_PAUSE_MS = 600_000;
@@ -26,8 +25,6 @@ export class IntakeCore {
   readonly afterChange: { direct?(key: string): void; submission?(key: string): void } = {};
   /** Names of a record's files that wait for their outline copy; null as long as that isn't known. */
   queuedOutlines: (key: string | null) => ReadonlySet<string> | null = () => null;
-  /** Makes the text of a folder's report. Folders have none as long as nobody has set it. */
-  renderReport: ((lines: FolderLines) => string) | null = null;
   readonly #placing = new SerialQueue();
   readonly #folders = new KeyedQueue();
   readonly #records = new KeyedQueue();

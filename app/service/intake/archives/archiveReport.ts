@@ -1,4 +1,4 @@
-import type { InspectReportBlock } from '../records/folderLines.ts';
+import type { InspectReportBlock } from '../report/fileBlock.ts';
 import { type ArchiveCode, archiveLevel, type StopCode } from './archiveCodes.ts';
 
 /** What the staff read of an archive in the report of its folder, which is Korean whatever the screens say. */

@@ -2,7 +2,8 @@ import { basename, join, parse } from 'node:path';
 import { finalFixName } from '../../../shared/intake/madeNames.ts';
 import { isReacceptDirName } from '../../../shared/intake/reaccept.ts';
 import { fileExists } from '../../base/files.ts';
-import { type InspectReportBlock, readFolderLines } from '../records/folderLines.ts';
+import { readFolderLines } from '../records/folderLines.ts';
+import type { InspectReportBlock } from '../report/fileBlock.ts';
 import type { IntakeResultEntry } from './resultEntries.ts';
 import type { ResultJob, ResultJobs } from './resultRecord.ts';
 

@@ -3,7 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import type { JobSummary } from '../../../shared/intake/intakeJobs.ts';
 import type { IntakeResultJob } from '../../../shared/intake/intakeResults.ts';
 import type { PlacementSummary } from '../../../shared/intake/placement.ts';
-import { INSPECT_REPORT_NAME } from '../records/inspectReport.ts';
+import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
 
 /** Marks in the summaries what the jobs have made and somebody has deleted or moved since. */
 export async function annotateResultFiles(jobs: readonly IntakeResultJob[], folder: string): Promise<void> {

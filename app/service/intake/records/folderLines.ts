@@ -1,6 +1,6 @@
 /** What the report of a customer's folder is made from. */
-import type { OriginalsMark } from '../../../shared/intake/placement.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import type { InspectReportBlock } from '../report/fileBlock.ts';
 import { writeInspectReport } from './inspectReport.ts';
 import { inspectFolderIndexPath } from './keys.ts';
 import { readRecord, writeRecord } from './recordFile.ts';
@@ -15,20 +15,6 @@ export interface FolderLines {
   reaccept?: { notice_id: number; requested_at: string | null };
   /** Names of fixed copies that count in the place of their originals, which have left the folder. */
   substitutes?: string[];
-}
-
-/** What the report says of one file. */
-export interface InspectReportBlock {
-  level: 'danger' | 'caution' | 'note' | 'ok';
-  lines: string[];
-  detail: string[];
-  originals?: OriginalsMark;
-  /** The report is written for this file, however harmless it is. */
-  force?: true;
-  /** Of the copies whose text is outlines: they are made later than the rest. */
-  outline?: string | string[];
-  /** When the block was written, as ISO time. */
-  at?: string;
 }
 
 export async function readFolderLines(folder: string): Promise<FolderLines> {

@@ -1,38 +1,25 @@
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { REACCEPT_LINE_PREFIX } from '../../../shared/intake/reaccept.ts';
 import { replaceFile } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import { INSPECT_REPORT_NAME, isQkInspectReport, renderInspectReport, reportNeeded } from '../report/inspectReport.ts';
 import type { FolderLines } from './folderLines.ts';
-
-/** The file in a customer's folder that tells the staff what inspection found. */
-export const INSPECT_REPORT_NAME = '_검사결과.txt';
-const INSPECT_REPORT_HEADER = 'QK PDF 검사 결과';
 
 /** More than its first two lines. */
 const START_BYTES = 2000;
 
 /** Writes the whole report, if the folder needs one. A file of the customer's that has its name stays as it is. */
 export async function writeInspectReport(core: IntakeCore, lines: FolderLines): Promise<string | null> {
-  if (!core.renderReport || !(reportNeeded(lines) || lines.reaccept)) return null;
-  const path = join(lines.folder, INSPECT_REPORT_NAME);
+  const { folder, files, notes, reaccept } = lines;
+  if (!(reportNeeded(files) || reaccept)) return null;
+  const path = join(folder, INSPECT_REPORT_NAME);
   const before = await startOf(path);
   if (before !== null && !isQkInspectReport(before)) {
     core.logger.warn('[R2Service] 같은 이름의 다른 파일이 있어 검사 요약을 쓰지 않음:', path);
     return null;
   }
-  await replaceFile(path, core.renderReport(lines));
+  await replaceFile(path, renderInspectReport(files, new Date(), { notes, reaccept }));
   return path;
-}
-
-function reportNeeded({ files }: FolderLines): boolean {
-  return Object.values(files).some(({ level, force }) => force || level === 'danger' || level === 'caution');
-}
-
-function isQkInspectReport(text: string): boolean {
-  const [first = '', second = ''] = text.replace(/^\ufeff/, '').split(/\r?\n/, 2);
-  const header = first.startsWith(REACCEPT_LINE_PREFIX) ? second : first;
-  return header.startsWith(INSPECT_REPORT_HEADER);
 }
 
 /** Null when there is no such file; one that can't be read may be anybody's, and fails. */

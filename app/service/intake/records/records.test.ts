@@ -4,9 +4,10 @@ import { expect, test } from 'vitest';
 import { runtime } from '../../base/runtime.ts';
 import { ServiceMediator } from '../../base/ServiceMediator.ts';
 import { IntakeCore } from '../IntakeCore.ts';
+import type { InspectReportBlock } from '../report/fileBlock.ts';
+import { renderInspectReport } from '../report/inspectReport.ts';
 import {
   changeFolderLines,
-  type InspectReportBlock,
   readFolderLines,
   recordIntakeDoubiraLine,
   updateIntakeInspectReport,
@@ -25,22 +26,21 @@ const block = (level: InspectReportBlock['level']) => ({ level, lines: [level], 
 test('a folder gets its report with the first file that needs one, and then with everything known', async () => {
   const folder = await folderOf('in');
   const report = join(folder, '_검사결과.txt');
-  expect(await updateIntakeInspectReport(core, folder, 'a.pdf', block('danger'))).toBeNull();
-  core.renderReport = ({ files, notes }) => `\ufeffQK PDF 검사 결과\r\n${notes} ${Object.keys(files)}`;
-
   await updateIntakeInspectReport(core, folder, 'a.pdf', block('ok'));
   await recordIntakeDoubiraLine(core, folder, 'A4');
   expect(await updateIntakeInspectReport(core, folder, 'b.pdf', block('note'))).toBeNull();
   expect(await updateIntakeInspectReport(core, folder, 'c.zip', { ...block('ok'), force: true })).toBe(report);
   expect(await updateIntakeInspectReport(core, folder, 'd.pdf', block('caution'))).toBe(report);
-  expect(await readFile(report, 'utf8')).toMatch(/A4 a.pdf,b.pdf,c.zip,d.pdf$/);
+  expect((await readFile(report, 'utf8')).split('\r\n').filter(Boolean).slice(2)).toEqual([
+    'A4',
+    ...['caution', 'note', 'ok', 'ok'],
+  ]);
 });
 
 test('a customer’s own file keeps its place, and lines of outline copies last as long as their copies', async () => {
   const folder = await folderOf('sent again');
   const report = join(folder, '_검사결과.txt');
   await writeFile(report, 'Test results\nQK PDF 검사 결과');
-  core.renderReport = () => '주문 확인 요청(05-01 10:00)\r\nQK PDF 검사 결과';
   const askAgain = () =>
     changeFolderLines(core, folder, (lines) => {
       if (lines.reaccept) return false;
@@ -50,7 +50,7 @@ test('a customer’s own file keeps its place, and lines of outline copies last 
   expect(await askAgain()).toBeNull();
   expect(await readFile(report, 'utf8')).toMatch(/^Test results/);
 
-  await writeFile(report, core.renderReport(await readFolderLines(folder)));
+  await writeFile(report, renderInspectReport({}, new Date(), { reaccept: {} }));
   await updateIntakeInspectReport(core, folder, 'a.pdf', { ...block('ok'), outline: 'made' });
   expect(await updateIntakeInspectReport(core, folder, 'a.pdf', block('ok'), { keepOutline: true })).toBe(report);
   expect((await readFolderLines(folder)).files['a.pdf']?.outline).toBe('made');

@@ -33,6 +33,8 @@ export interface InspectReportBlock {
   force?: true;
   /** What came of the copy with outlined text, which is made later. */
   outline?: string | string[];
+  /** When the block was written, as ISO time. */
+  at?: string;
 }
 
 /** What happened to a file after its inspection; null for what was not done. */

@@ -27,7 +27,10 @@ export function isQkInspectReport(text: string): boolean {
 export function renderInspectReport(
   blocks: ReportBlocks,
   now = new Date(),
-  { notes = [], reaccept = null }: { notes?: readonly string[]; reaccept?: { requested_at?: unknown } | null } = {},
+  {
+    notes = [],
+    reaccept = null,
+  }: { notes?: readonly string[] | undefined; reaccept?: { requested_at?: unknown } | null | undefined } = {},
 ): string {
   const { y, mo, d, hh, mi } = localParts(now);
   const byName = new Intl.Collator('ko');

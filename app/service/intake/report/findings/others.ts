@@ -1,5 +1,6 @@
 import { aiCreatorVersion, aiFormatName } from '../../../../shared/intake/aiFormat.ts';
-import type { OrphanReferences, ReferencePlace, ReportedPhase } from '../../../../shared/intake/inspectCommand.ts';
+import type { ReferencePlace } from '../../../../shared/intake/fixCommands.ts';
+import type { OrphanReferences, ReportedPhase } from '../../../../shared/intake/inspectCommand.ts';
 import { firstNames, inBrackets, pageList } from '../text.ts';
 import type { Found, Lines } from './Found.ts';
 

@@ -1,8 +1,10 @@
 /** Fonts whose letters are drawings, which outline programs and printers stumble over. */
-import type { Type3Failure } from '../../../../shared/intake/fixCommands.ts';
+import type { StructureFixes } from '../../../../shared/intake/fixCommands.ts';
 import type { ProfileIssue, Type3RgbFix } from '../../../../shared/intake/spot2cmykCommand.ts';
 import { approxCountText, colorText, cutPageList, namesOf, pageList, thousands } from '../text.ts';
 import type { Found, Line, Lines } from './Found.ts';
+
+type Type3Failure = NonNullable<StructureFixes['type3_failed']>;
 
 export function sharedType3Fonts(found: Found): Lines {
   const finding = found.get('type3_shared');

@@ -8,7 +8,6 @@ import { CONTINUED, NOT_IN_COPY } from './lines.ts';
 
 const ANNOTATION_FAILURES: Readonly<Record<NonNullable<StructureFixes['annots_failed']>['code'], string>> = {
   annots_mismatch: '검증: 합친 뒤 그림이 다름',
-  render_mismatch: '검증: 보정 전후 그림이 다름',
   not_merged: '합쳐진 주석 없음',
   failed: '보정 오류',
 };
