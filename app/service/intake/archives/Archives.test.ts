@@ -14,6 +14,7 @@ import { intakeStage } from '../intakeStage.ts';
 import { Originals } from '../originals/Originals.ts';
 import { readFolderLines } from '../records/folderLines.ts';
 import { intakeRecordPath } from '../records/inspectRecord.ts';
+import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
 import type { InspectionOrder, ReceivedFile } from '../steps.ts';
 import { Archives } from './Archives.ts';
 
@@ -73,10 +74,10 @@ function received(entries: readonly ZipEntry[], contentCode: string | null = `c$
   };
 }
 
-/** Everything below the base folder, so that nothing outside the customer's goes unseen. */
+/** Everything below the base folder but the report, so that nothing outside the customer's goes unseen. */
 const content = () =>
   readdirSync(stage.base, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
+    .filter((entry) => entry.isFile() && entry.name !== INSPECT_REPORT_NAME)
     .map((entry) => join(entry.parentPath, entry.name).slice(customer.length + 1))
     .sort();
 

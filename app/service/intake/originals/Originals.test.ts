@@ -6,6 +6,7 @@ import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { IntakeFileRef, OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { readFolderLines } from '../records/folderLines.ts';
+import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
 import { type FileToPlace, Originals } from './Originals.ts';
 import type { TemporaryHolding } from './TemporaryHolding.ts';
 
@@ -46,9 +47,12 @@ const policy = (mode: OriginalsPolicy['mode'], retention = true): OriginalsPolic
 const place = (name: string, file: Partial<FileToPlace>) =>
   originals.placeAndApply({ ...received(name), policy: policy('separate'), type: 'pdf', ...file });
 
-/** Everything in the customer's folder, subfolders with their files. */
+/** Everything in the customer's folder but the report, subfolders with their files. */
 const content = () =>
-  (readdirSync(customer, { recursive: true }) as string[]).map((path) => path.replaceAll('\\', '/')).sort();
+  (readdirSync(customer, { recursive: true }) as string[])
+    .filter((path) => path !== INSPECT_REPORT_NAME)
+    .map((path) => path.replaceAll('\\', '/'))
+    .sort();
 
 test('files go where the shop wants them, and their jobs know', async () => {
   stage.put({ 'Kim/originals/a.pdf': 'an earlier one' });
