@@ -1,3 +1,4 @@
+import type { DirectAddResult, DirectBatchDetail, DirectBatchRow } from '../../shared/intake/directIntake.ts';
 import type { IntakeJobSnapshot } from '../../shared/intake/intakeJobs.ts';
 import type { IntakeResultDetail } from '../../shared/intake/intakeResults.ts';
 import type { IntakeRowRef } from '../../shared/intake/orderRow.ts';
@@ -14,9 +15,9 @@ export interface CustomerIntake {
     order: RowOrderFacts,
     options: { submitId: string | null },
   ): Promise<string[] | null>;
-  addDirectIntake(paths: readonly (string | null)[], options: { confirmed: boolean }): Promise<DirectIntakeAnswer>;
-  listDirectIntakes(): Promise<unknown[]>;
-  getDirectIntakeDetail(id: string): Promise<unknown>;
+  addDirectIntake(paths: readonly (string | null)[], options: { confirmed: boolean }): Promise<DirectAddResult>;
+  listDirectIntakes(): Promise<DirectBatchRow[]>;
+  getDirectIntakeDetail(id: string): Promise<DirectBatchDetail | null>;
   directIntakeFolder(id: string): Promise<string | null>;
   /** Takes batches off the list; folders and files stay. Each id comes back in one of the lists. */
   deleteDirectIntakes(ids: readonly string[]): Promise<Record<'deleted' | 'busy' | 'missing', string[]>>;
@@ -30,12 +31,4 @@ export interface CustomerIntake {
   outlineEngineSupported(): Promise<boolean>;
   checkOutlinePath(paths: Readonly<Record<string, string>>): Promise<unknown>;
   applyOutlineSettings(): Promise<unknown>;
-}
-
-export interface DirectIntakeAnswer {
-  accepted: number;
-  rejected: Readonly<Record<string, number>>;
-  id?: string;
-  needConfirm?: boolean;
-  [field: string]: unknown;
 }

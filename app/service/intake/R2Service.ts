@@ -4,7 +4,9 @@ import type { IntakeRowRef } from '../../shared/intake/orderRow.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { PeerMessage, Responds } from '../../shared/mediator/events.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
-import type { CustomerIntake, DirectIntakeAnswer } from './CustomerIntake.ts';
+import { Archives } from './archives/Archives.ts';
+import type { CustomerIntake } from './CustomerIntake.ts';
+import { DirectIntake } from './direct/DirectIntake.ts';
 import { CustomerDownloads } from './downloads/CustomerDownloads.ts';
 import { dispatchFile } from './downloads/dispatchFile.ts';
 import { removeOldParts } from './downloads/fetchPart.ts';
@@ -30,6 +32,8 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   readonly #folders: CustomerFolders;
   readonly #originals: Originals;
   readonly #inspection: Inspection;
+  readonly #archives: Archives;
+  readonly #direct: DirectIntake;
   readonly #downloads: CustomerDownloads;
   readonly #orders: OrderDownloads;
   readonly #recovery: Recovery;
@@ -50,10 +54,17 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#views = new ResultViews(core, this.#folders);
     this.#originals = new Originals(core);
     this.#inspection = new Inspection(core, this.#originals);
-    this.#downloads = new CustomerDownloads(core, this.#folders, {
-      originalsPolicy: (baseDir) => this.#originals.policy(baseDir),
-      receive: (file) => this.#receive(file),
+    this.#archives = new Archives(core, {
+      originals: this.#originals,
+      inspect: (order) => this.#inspection.queue(order),
+      askForCoverSheet: () => undefined,
     });
+    const next = {
+      originalsPolicy: (baseDir: string) => this.#originals.policy(baseDir),
+      receive: (file: ReceivedFile) => this.#receive(file),
+    };
+    this.#downloads = new CustomerDownloads(core, this.#folders, next);
+    this.#direct = new DirectIntake(core, next);
     this.#orders = new OrderDownloads(core);
     this.#recovery = new Recovery(async () => {
       await this.#orders.reportWaiting();
@@ -64,6 +75,8 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   /** What has to be fetched may take hours: nobody waits for that. */
   override async start(): Promise<void> {
     await this.#core.results.init();
+    await this.#archives.start();
+    await this.#direct.start();
     void this.#catchUp();
   }
 
@@ -100,6 +113,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   #receive(file: ReceivedFile): void {
     dispatchFile(file, {
       inspect: (order) => this.#inspection.queue(order),
+      unzip: (zip) => void this.#archives.queue(zip),
       placeOther: (other) => void this.#placeOther(other),
     });
   }
@@ -133,24 +147,24 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     return this.#views.getIntakeResultDetail(row);
   }
 
-  async addDirectIntake(): Promise<DirectIntakeAnswer> {
-    return { accepted: 0, rejected: {}, error: 'unavailable' };
+  addDirectIntake(...given: Parameters<CustomerIntake['addDirectIntake']>) {
+    return this.#direct.add(...given);
   }
 
-  async listDirectIntakes() {
-    return [];
+  listDirectIntakes() {
+    return this.#direct.batches.list();
   }
 
-  async getDirectIntakeDetail() {
-    return null;
+  getDirectIntakeDetail(id: string) {
+    return this.#direct.batches.detail(id);
   }
 
-  async directIntakeFolder() {
-    return null;
+  directIntakeFolder(id: string) {
+    return this.#direct.batches.folder(id);
   }
 
-  async deleteDirectIntakes(ids: readonly string[]) {
-    return { deleted: [], busy: [], missing: [...ids] };
+  deleteDirectIntakes(ids: readonly string[]) {
+    return this.#direct.batches.remove(ids);
   }
 
   // Copies for printing, imposition and outlining are switched off: nothing waits and nothing is supported.

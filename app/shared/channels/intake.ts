@@ -1,4 +1,4 @@
-import type { DirectAddResult } from '../intake/directIntake.ts';
+import type { DirectAddResult, DirectBatchDetail, DirectBatchRow } from '../intake/directIntake.ts';
 import type { IntakeJobSnapshot } from '../intake/intakeJobs.ts';
 import type { IntakeResultDetail } from '../intake/intakeResults.ts';
 import type { IntakeRowRef, ReacceptFields } from '../intake/orderRow.ts';
@@ -54,8 +54,8 @@ export interface DirectIntakeChannels {
   'intake:direct:add': (paths: (string | null)[]) => DirectAddResult;
   'intake:direct:pick': () => DirectAddResult;
   'intake:direct:confirm': (token: string, yes: boolean) => DirectAddResult;
-  'intake:direct:list': () => unknown[];
-  'intake:direct:detail': (id: string) => unknown;
+  'intake:direct:list': () => DirectBatchRow[];
+  'intake:direct:detail': (id: string) => DirectBatchDetail | null;
   'intake:direct:openFolder': (id: string) => OpenedFolder;
 }
 

@@ -1,5 +1,6 @@
 /** Files that the user puts into customer intake by hand, a batch at a time. */
 import type { IntakeRef } from './intakeJobs.ts';
+import type { IntakeResultJob, IntakeResultSummary } from './intakeResults.ts';
 
 const GIB = 1024 ** 3;
 
@@ -103,4 +104,26 @@ export interface DirectAddResult {
   where?: 'save' | 'work';
   folder?: string;
   id?: string;
+}
+
+/** One batch on the list of the last month. */
+export interface DirectBatchRow extends IntakeResultSummary {
+  id: string;
+  /** In milliseconds since 1970. */
+  at: number;
+  /** How many were put in. */
+  files: number;
+  /** The same with those that came out of archives. */
+  entries: number;
+  folderExists: boolean;
+}
+
+/** Everything that is known of a batch. */
+export interface DirectBatchDetail {
+  source: 'record' | 'none';
+  id: string;
+  /** ISO time. */
+  at: string | null;
+  folder: string;
+  jobs: IntakeResultJob[];
 }

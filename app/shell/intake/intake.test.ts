@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MemoryPage } from '../../host/memory/pages.ts';
 import { runtime } from '../../service/base/runtime.ts';
 import type { CustomerIntake } from '../../service/intake/CustomerIntake.ts';
+import type { DirectBatchRow } from '../../shared/intake/directIntake.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import { createViews } from '../views/index.ts';
 
@@ -146,7 +147,7 @@ test('changes of a result reach the manager page at most once a second, each sub
 
 test('the manager page lists, opens and deletes direct batches', async () => {
   const { askFromPage, ask, manager, host, events, pushes } = await openIntake({
-    listDirectIntakes: async () => [{ id: ID, at: 0, folder: '/secret' }],
+    listDirectIntakes: async () => [{ id: ID, at: 0, folder: '/secret' }] as unknown as DirectBatchRow[],
     directIntakeFolder: async () => '/intake/direct',
     deleteDirectIntakes: async (ids) => ({ deleted: [...ids], busy: ['x'], missing: [] }),
   });

@@ -15,6 +15,9 @@ import { MemberFiles } from './MemberFiles.ts';
 import { type OpenArchive, openArchive, unzipSummary } from './openArchive.ts';
 import { listArchive, type UnpackedFile, unpackArchive } from './unpackArchive.ts';
 
+/** A new job sets off as much work again before others get their turn. */
+const ADDING_MS = 15;
+
 interface NextSteps extends LastSteps {
   inspect(order: InspectionOrder): void;
 }
@@ -84,7 +87,7 @@ export class Archives {
     archive.pdf = files.filter(({ name }) => isIntakePdfName(name)).length;
     archive.pending += archive.pdf; // All of them, before the first can end.
     const names = files.map(({ entryName, name }) => sanitizeFileName(entryName) || name);
-    const turn = inTurns();
+    const turn = inTurns(ADDING_MS);
     for (const [index, file] of files.entries()) {
       this.#receive(archive, file, index, names);
       await turn();

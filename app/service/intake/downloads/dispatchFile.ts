@@ -3,6 +3,7 @@ import type { InspectionOrder, ReceivedFile } from '../steps.ts';
 
 export interface FileRoads {
   inspect(order: InspectionOrder): void;
+  unzip(file: ReceivedFile): void;
   placeOther(file: ReceivedFile): void;
 }
 
@@ -10,6 +11,7 @@ export interface FileRoads {
 export function dispatchFile(file: ReceivedFile, roads: FileRoads): void {
   const type = extname(file.filePath).toLowerCase();
   if (type === '.pdf' || type === '.ai') roads.inspect(inspectionOf(file));
+  else if (type === '.zip' && file.policy.unzip) roads.unzip(file);
   else roads.placeOther(file);
 }
 

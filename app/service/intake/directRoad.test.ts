@@ -1,0 +1,80 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { makeZip } from '../../../engine/testing/makeZip.ts';
+import type { PeerMessage } from '../../shared/mediator/events.ts';
+import { intakeStage } from './intakeStage.ts';
+import { R2Service } from './R2Service.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'direct-road-'));
+const stage = intakeStage();
+const intake = new R2Service({ serviceMediator: stage.bus, logger: stage.core.logger }, () => undefined);
+const usage: PeerMessage[] = [];
+stage.bus.addObserver('SocketClientToServer', null, (message) => void usage.push(message));
+
+beforeAll(async () => {
+  await stage.set({ originalsMode: 'separate' });
+  await intake.start();
+});
+afterAll(async () => {
+  await intake.stop();
+  rmSync(home, { recursive: true });
+});
+
+test('an archive that was put in is unpacked beside the other files', async () => {
+  writeFileSync(join(home, 'a.pdf'), 'a');
+  makeZip(join(home, 'more.zip'), [{ name: 'b.pdf' }, { name: 'inside/c.pdf' }]);
+  const { folder, id } = await intake.addDirectIntake([join(home, 'a.pdf'), join(home, 'more.zip')], {
+    confirmed: false,
+  });
+  await vi.waitFor(() => expect(usage[0]).toMatchObject({ detail: { files: 2, ok: 4, failed: 0 } }), 60_000);
+  expect(readdirSync(folder!, { recursive: true }).sort()).toEqual([
+    'a.pdf',
+    'b.pdf',
+    'inside_c.pdf',
+    '원본',
+    join('원본', 'a.pdf'),
+    join('원본', 'more.zip'),
+  ]);
+  expect(await intake.listDirectIntakes()).toMatchObject([{ id, files: 2, entries: 4, status: 'done' }]);
+});
+
+test('the application answers all the while a thousand files are put in', async () => {
+  const paths = Array.from({ length: 1000 }, (_, at) => join(home, `customer file ${at}.pdf`));
+  for (const path of paths) writeFileSync(path, path);
+  const turns = measureTurns();
+  const { folder, id } = await intake.addDirectIntake(paths, { confirmed: true });
+  await vi.waitFor(() => expect(usage[1]).toMatchObject({ detail: { files: 1000, ok: 1000 } }), {
+    timeout: 100_000,
+    interval: 200,
+  });
+  await intake.flushIntakeResults();
+  expect(turns.longest()).toBeLessThan(200);
+
+  const names = paths.map((path) => basename(path));
+  expect(readdirSync(folder!).sort()).toEqual([...names, '원본'].sort());
+  for (const path of paths) expect(readFileSync(join(folder!, basename(path)), 'utf8')).toBe(path);
+  const { jobs } = (await intake.getDirectIntakeDetail(id!))!;
+  expect(jobs.filter(({ kind, state }) => kind === 'download' && state === 'done')).toHaveLength(1000);
+}, 120_000);
+
+/**
+ * The longest that this process has worked without listening, in milliseconds. Processor time tells it also on a machine
+ * that is busy with other things.
+ */
+function measureTurns(): { longest(): number } {
+  let longest = 0;
+  let last = process.cpuUsage();
+  const timer = setInterval(() => {
+    const { user, system } = process.cpuUsage(last);
+    last = process.cpuUsage();
+    longest = Math.max(longest, (user + system) / 1000);
+  }, 1);
+  return {
+    longest: () => {
+      clearInterval(timer);
+      return longest;
+    },
+  };
+}
