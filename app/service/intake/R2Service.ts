@@ -10,6 +10,7 @@ import { DirectIntake } from './direct/DirectIntake.ts';
 import { CustomerDownloads } from './downloads/CustomerDownloads.ts';
 import { dispatchFile } from './downloads/dispatchFile.ts';
 import { removeOldParts } from './downloads/fetchPart.ts';
+import { CoverSheets } from './folders/CoverSheets.ts';
 import { CustomerFolders } from './folders/CustomerFolders.ts';
 import { IntakeCore } from './IntakeCore.ts';
 import { Inspection } from './inspection/Inspection.ts';
@@ -33,6 +34,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   readonly #originals: Originals;
   readonly #inspection: Inspection;
   readonly #archives: Archives;
+  readonly #coverSheets: CoverSheets;
   readonly #direct: DirectIntake;
   readonly #downloads: CustomerDownloads;
   readonly #orders: OrderDownloads;
@@ -54,11 +56,8 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#views = new ResultViews(core, this.#folders);
     this.#originals = new Originals(core);
     this.#inspection = new Inspection(core, this.#originals);
-    this.#archives = new Archives(core, {
-      originals: this.#originals,
-      inspect: (order) => this.#inspection.queue(order),
-      askForCoverSheet: () => undefined,
-    });
+    this.#coverSheets = new CoverSheets(core);
+    this.#archives = new Archives(core, this.#originals, (order) => this.#inspection.queue(order));
     const next = {
       originalsPolicy: (baseDir: string) => this.#originals.policy(baseDir),
       receive: (file: ReceivedFile) => this.#receive(file),
@@ -111,6 +110,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   }
 
   #receive(file: ReceivedFile): void {
+    void this.#coverSheets.request(file); // It waits until archives are unpacked and all files of the folder have come.
     dispatchFile(file, {
       inspect: (order) => this.#inspection.queue(order),
       unzip: (zip) => void this.#archives.queue(zip),

@@ -27,20 +27,14 @@ let stage: ReturnType<typeof intakeStage>;
 let archives: Archives;
 let customer: string;
 let inspected: InspectionOrder[];
-const askForCoverSheet = vi.fn();
 
 beforeEach(async () => {
   stage = intakeStage();
   await stage.set({});
   inspected = [];
-  archives = new Archives(stage.core, {
-    originals: new Originals(stage.core),
-    inspect: (order) => void inspected.push(order),
-    askForCoverSheet,
-  });
+  archives = new Archives(stage.core, new Originals(stage.core), (order) => void inspected.push(order));
   customer = join(stage.base, 'Kim');
   mkdirSync(customer);
-  askForCoverSheet.mockClear();
 });
 
 let codes = 0;
@@ -121,7 +115,6 @@ test.each<{ packer: string; entries: ZipEntry[]; files: string[] }>([
   expect(content()).toEqual([...files, 'order.zip'].sort());
   for (const name of files) expect(readFileSync(join(customer, name), 'utf8')).toBe('content');
   expect(unzipJob()).toMatchObject({ state: 'done', summary: { level: 'note', code: null, pdf: files.length } });
-  expect(askForCoverSheet).toHaveBeenCalledOnce();
 });
 
 /** Zeros that a packer made small, however many: the same packed block again and again. */
@@ -168,8 +161,6 @@ test.each<{ archive: string; entries: ZipEntry[]; code: string; state?: string; 
   expect(inspected).toEqual([]);
   expect(recordOf(zip.contentCode!).archive).toMatchObject({ code, status: 'failed' });
   expect((await readFolderLines(customer)).files['order.zip']).toMatchObject({ force: true });
-  // The folder's other files may have waited for this one.
-  expect(askForCoverSheet).toHaveBeenCalledOnce();
 });
 
 test('an archive is put away once the last of its files has been inspected, however that ended', async () => {
@@ -243,7 +234,7 @@ test('an application that is killed while it unpacks leaves nothing that its nex
     const { importTypeScript } = await import('./tools/importTypeScript.js');
     const { intakeStage } = await importTypeScript('app/service/intake/intakeStage.ts');
     const { Archives } = await importTypeScript('app/service/intake/archives/Archives.ts');
-    await new Archives(intakeStage().core, {}).queue(${JSON.stringify(zip)});`;
+    await new Archives(intakeStage().core).queue(${JSON.stringify(zip)});`;
   const application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
   await vi.waitFor(() => expect(content()).toHaveLength(3), { timeout: 30_000, interval: 5 });
   application.kill('SIGKILL');
@@ -266,6 +257,7 @@ test('killed while the files get their names, the next start gives the others th
   await vi.waitFor(() => expect(named).toBe(2), 20_000);
   vi.mocked(rename).mockImplementation(real);
 
-  await new Archives(intakeStage().core, {} as never).start();
+  const { core } = intakeStage();
+  await new Archives(core, new Originals(core), () => undefined).start();
   expect(content()).toEqual(['a.pdf', 'b.pdf', 'c.pdf', 'order.zip']);
 });

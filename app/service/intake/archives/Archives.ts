@@ -5,22 +5,19 @@ import { SerialQueue } from '../../../shared/serial.ts';
 import { inTurns } from '../../base/inTurns.ts';
 import { inspectionOf } from '../downloads/dispatchFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import type { Originals } from '../originals/Originals.ts';
 import { intakeRecordPath } from '../records/inspectRecord.ts';
 import { refResultKey } from '../records/keys.ts';
 import type { ArchiveMember, InspectionOrder, ReceivedFile } from '../steps.ts';
 import { ArchiveStopped, reasonOf } from './ArchiveStopped.ts';
 import { wasUnpacked } from './archiveRecords.ts';
-import { finishArchive, type LastSteps } from './finishArchive.ts';
+import { finishArchive } from './finishArchive.ts';
 import { MemberFiles } from './MemberFiles.ts';
 import { type OpenArchive, openArchive, unzipSummary } from './openArchive.ts';
 import { listArchive, type UnpackedFile, unpackArchive } from './unpackArchive.ts';
 
 /** A new job sets off as much work again before others get their turn. */
 const ADDING_MS = 15;
-
-interface NextSteps extends LastSteps {
-  inspect(order: InspectionOrder): void;
-}
 
 /**
  * Unpacks customers' archives into their folders, one after another, and follows each until its last file is done. Then
@@ -34,7 +31,8 @@ export class Archives {
 
   constructor(
     private readonly core: IntakeCore,
-    private readonly next: NextSteps,
+    private readonly originals: Originals,
+    private readonly inspect: (order: InspectionOrder) => void,
   ) {}
 
   /** Clears up after an application that was killed while it unpacked. */
@@ -82,7 +80,6 @@ export class Archives {
   }
 
   async #handOn(archive: OpenArchive, files: readonly UnpackedFile[]): Promise<void> {
-    const { zip, jobId } = archive;
     this.#open.add(archive);
     archive.pdf = files.filter(({ name }) => isIntakePdfName(name)).length;
     archive.pending += archive.pdf; // All of them, before the first can end.
@@ -93,8 +90,7 @@ export class Archives {
       await turn();
     }
     if (archive.pdf === 0) archive.code = 'archive_no_pdf';
-    else this.next.askForCoverSheet(zip);
-    this.core.jobs.finish(jobId, 'done', unzipSummary(archive));
+    this.core.jobs.finish(archive.jobId, 'done', unzipSummary(archive));
   }
 
   /** From here on an unpacked file is a received one. */
@@ -116,7 +112,7 @@ export class Archives {
     if (isIntakePdfName(name)) {
       // Without an id of their own: the web service hears of the archive as a whole.
       const order = inspectionOf({ ...zip, filePath: path, contentCode: null, ref });
-      this.next.inspect({ ...order, archive: this.#memberOf(archive, index, names) });
+      this.inspect({ ...order, archive: this.#memberOf(archive, index, names) });
     }
     jobs.finish(fileKey, 'done', null, { file: name, path });
   }
@@ -141,7 +137,7 @@ export class Archives {
   async #release(archive: OpenArchive): Promise<void> {
     archive.pending -= 1;
     if (archive.pending !== 0) return;
-    await this.#finishing.run(() => finishArchive(this.core, this.next, archive));
+    await this.#finishing.run(() => finishArchive(this.core, this.originals, archive));
     this.#open.delete(archive);
   }
 }

@@ -11,27 +11,20 @@ import { updateIntakeInspectReport } from '../records/folderLines.ts';
 import { intakeRecordPath } from '../records/inspectRecord.ts';
 import { refResultKey } from '../records/keys.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
-import type { ReceivedFile } from '../steps.ts';
 import { reasonOf } from './ArchiveStopped.ts';
 import { archiveOutcome } from './archiveCodes.ts';
 import { aggregateArchiveRecord, type MemberRecord } from './archiveRecord.ts';
 import { archiveReportBlock } from './archiveReport.ts';
 import { countsOf, type OpenArchive, unzipSummary } from './openArchive.ts';
 
-export interface LastSteps {
-  originals: Pick<Originals, 'placeAndApply' | 'finishDiscard'>;
-  /** Does nothing for files that were put in by hand. */
-  askForCoverSheet(file: ReceivedFile): void;
-}
-
 /** Puts the archive itself away, and writes down what was in it and what became of it. It never fails. */
-export async function finishArchive(core: IntakeCore, steps: LastSteps, archive: OpenArchive): Promise<void> {
+export async function finishArchive(core: IntakeCore, originals: Originals, archive: OpenArchive): Promise<void> {
   const { zip, jobId, code, reason } = archive;
   const outcome = archiveOutcome(code);
   let recordPath: string | null = null;
   try {
     const { policy, filePath, targetDir, ref } = zip;
-    const placed = await steps.originals.placeAndApply({
+    const placed = await originals.placeAndApply({
       policy,
       filePath,
       targetDir,
@@ -42,7 +35,7 @@ export async function finishArchive(core: IntakeCore, steps: LastSteps, archive:
     });
     recordPath = await keepRecord(core, archive, placed);
     const placement = placed.pendingDiscard
-      ? await steps.originals.finishDiscard({
+      ? await originals.finishDiscard({
           placement: placed,
           recordPath,
           resultKey: refResultKey(ref),
@@ -58,8 +51,6 @@ export async function finishArchive(core: IntakeCore, steps: LastSteps, archive:
     core.logger.warn('[R2Service] 압축 파일 마무리 실패:', messageOf(error));
     core.jobs.finish(jobId, 'failed', { ...unzipSummary(archive), reason: reasonOf(error) });
   }
-  // One that another file of the folder asked for has waited for this archive.
-  if (archive.pdf === 0) steps.askForCoverSheet(zip);
   if (code && code !== 'archive_no_pdf') core.logger.warn('[R2Service] 압축 파일을 풀지 않음:', { code, reason });
   await core.results.markProcessed(zip.ref, recordPath);
   for (const member of archive.members) await core.results.markProcessed(member);
@@ -106,9 +97,15 @@ function isMemberRecord(value: unknown): value is MemberRecord {
 }
 
 function reportOn(core: IntakeCore, archive: OpenArchive, placement: PlacementOutcome): Promise<string | null> {
-  const { zip, members, pdf } = archive;
+  const { zip, members, pdf, memberRecords } = archive;
   const { file } = zip.ref;
-  const block = archiveReportBlock(file, { ...archive, other: members.length - pdf }, placementItem(placement));
+  const facts = {
+    ...archive,
+    other: members.length - pdf,
+    // The staff relies on it: what has left no record was not inspected.
+    inspected: archive.inspected && (pdf === 0 || memberRecords.length > 0),
+  };
+  const block = archiveReportBlock(file, facts, placementItem(placement));
   const mark = placement.mode === 'keep' ? {} : { originals: originalsMark(placement) };
   return updateIntakeInspectReport(core, zip.targetDir, file, { ...block, ...mark });
 }

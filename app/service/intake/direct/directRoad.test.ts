@@ -2,10 +2,10 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { makeZip } from '../../../engine/testing/makeZip.ts';
-import type { PeerMessage } from '../../shared/mediator/events.ts';
-import { intakeStage } from './intakeStage.ts';
-import { R2Service } from './R2Service.ts';
+import { makeZip } from '../../../../engine/testing/makeZip.ts';
+import type { PeerMessage } from '../../../shared/mediator/events.ts';
+import { intakeStage } from '../intakeStage.ts';
+import { R2Service } from '../R2Service.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'direct-road-'));
 const stage = intakeStage();
@@ -30,6 +30,7 @@ test('an archive that was put in is unpacked beside the other files', async () =
   });
   await vi.waitFor(() => expect(usage[0]).toMatchObject({ detail: { files: 2, ok: 4, failed: 0 } }), 60_000);
   expect(readdirSync(folder!, { recursive: true }).sort()).toEqual([
+    '_검사결과.txt',
     'a.pdf',
     'b.pdf',
     'inside_c.pdf',
