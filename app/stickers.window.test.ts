@@ -177,7 +177,7 @@ it('gives a sticker a rectangle as its die-cut, larger and smaller, but never to
   await appears(`${card}.unfinished`);
   for (const [width, copies] of [
     [90, 3],
-    [50, 14],
+    [50, 15],
   ] as const) {
     await cut(width);
     await shows(`${card} header`, `disc.PNG 300×200mm Placed ${copies}`);

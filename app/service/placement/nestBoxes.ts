@@ -75,7 +75,7 @@ interface PackedBox {
   placed: PlacedSheetBox;
 }
 
-/** Where areas are taken, straight rows without the boxes on them often hold more than rows around them. */
+/** Where areas are taken, straight rows without the boxes there often hold more than rows around them. */
 function fillSheet(
   boxes: readonly SheetBox[],
   emptySheet: () => MaxRects,
@@ -83,13 +83,21 @@ function fillSheet(
   rotate: boolean,
 ): PackedBox[] {
   const sheet = emptySheet();
-  const packed = pack(boxes, sheet, rotate);
-  if (taken.length === 0) return packed;
-  const inRows = packed.filter(({ placed }) => !taken.some((area) => isTooClose(placed, area, sheet.padding)));
+  const rows = pack(boxes, sheet, rotate);
+  if (taken.length === 0) return rows;
+  const isFree = ({ placed }: PackedBox) => !taken.some((area) => isTooClose(placed, area, sheet.padding));
   const sheetWithAreas = emptySheet();
   for (const area of taken) sheetWithAreas.block(area);
-  const around = pack(boxes, sheetWithAreas, rotate);
-  return areaOf(inRows) >= areaOf(around) ? inRows : around;
+  return [inTheMiddle(rows, sheet).filter(isFree), rows.filter(isFree), pack(boxes, sheetWithAreas, rotate)].reduce(
+    (best, other) => (areaOf(other) > areaOf(best) ? other : best),
+  );
+}
+
+function inTheMiddle(packed: readonly PackedBox[], { sheetW, sheetH, padding }: MaxRects): PackedBox[] {
+  const right = packed.reduce((most, { placed: { x, w } }) => Math.max(most, x + w), 0);
+  const bottom = packed.reduce((most, { placed: { y, h } }) => Math.max(most, y + h), 0);
+  const [aside, down] = [(sheetW - padding - right) / 2, (sheetH - padding - bottom) / 2];
+  return packed.map(({ box, placed }) => ({ box, placed: { ...placed, x: placed.x + aside, y: placed.y + down } }));
 }
 
 function pack(boxes: readonly SheetBox[], sheet: MaxRects, rotate: boolean): PackedBox[] {
