@@ -6,6 +6,7 @@ const bytes = (text: string) => Buffer.byteLength(text);
 
 test.each([
   ['a/b:c?.pdf', 'a_b_c_.pdf'],
+  ['Aux.pdf', '_Aux.pdf'],
   ['/', ''],
   [null, ''],
   [' menu. . ', 'menu'],

@@ -13,6 +13,9 @@ export const HALF_NAME_BYTES = MOST_BYTES / 2;
 
 const MOST_SEGMENT_CHARACTERS = 60;
 
+/** Names that stand for devices on Windows, with any extension: nothing can be stored under them. */
+const DEVICE = /^(con|prn|aux|nul|(com|lpt)[0-9¹²³])(\s*\..*)?$/i;
+
 const encoder = new TextEncoder();
 
 /** How many bytes a name can still grow by. */
@@ -51,7 +54,7 @@ export function sanitizeFileName(name: unknown): string {
     before = clean;
     clean = withoutEnd(clean).trim();
   }
-  return fitFileName(clean);
+  return fitFileName(DEVICE.test(clean) ? `_${clean}` : clean);
 }
 
 const EMOJI =
@@ -59,7 +62,6 @@ const EMOJI =
 const INVISIBLE =
   /[\u200D-\u200F\u061C\u200B\u202A-\u202E\u2060\u2066-\u2069\uFEFF]|\uFE0E|\uFE0F|\u20E3|[\u{E0020}-\u{E007F}]/gu;
 const CONTROL = /(?![\t\n\v\f\r])\p{Cc}/gu;
-const DEVICE = /^(con|prn|aux|nul|(com|lpt)[0-9¹²³])(\s*\..*)?$/i;
 
 /** A segment of a customer's folder: the same text always gives the same one, so that it is found again. */
 export function sanitizeFolderName(name: unknown, characters = MOST_SEGMENT_CHARACTERS): string {
