@@ -1,0 +1,235 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { messageOf } from '../../../shared/errors.ts';
+import { localParts } from '../../../shared/intake/localTime.ts';
+import { config } from '../../../shared/mediator/Config.ts';
+import { answerWithin } from '../../../shared/timeLimit.ts';
+import { buildTag, getBuildInfo } from '../../base/buildInfo.ts';
+import { runtime } from '../../base/runtime.ts';
+import type { IntakeCore } from '../IntakeCore.ts';
+import { changeInspectRecord } from '../records/inspectRecord.ts';
+import { intakeInspectDir } from '../records/keys.ts';
+import { postRecord } from '../webRequest.ts';
+import { buildInspectPayload } from './inspectPayload.ts';
+import { mergeSendReasons, type ResendReason, resendReasonFor, type SendReason } from './sendReasons.ts';
+import { type Fields, fields } from './shapes.ts';
+
+const RESEND_START_MS = 30_000;
+const RESEND_GAP_MS = 1000;
+const RESEND_DAYS = 30;
+const MOST_ATTEMPTS = 5;
+/** Another try of the same summary would be refused the same way. */
+const PERMANENT_ERRORS: readonly unknown[] = ['http_400', 'http_413'];
+const POST_LIMIT_MS = 30_000;
+
+export type SendResult = 'sent' | 'failed' | `skipped:${'unreadable' | 'direct' | 'no_content_code' | 'no_qk_id'}`;
+
+/** What came of one POST: no status when there was no answer. */
+interface PostOutcome {
+  status: number | null;
+  error: string | null;
+}
+
+interface Sending {
+  done: Promise<SendResult>;
+  /** One more send for all who asked meanwhile. */
+  next?: { reasons: SendReason[]; result: Promise<SendResult> };
+}
+
+/**
+ * Tells the web service what was found in each file, and again when that changes. Nobody waits for it. What could not be
+ * sent is sent after the next start: each record knows by itself whether the web service has it.
+ */
+export class InspectSummaries {
+  readonly #core: IntakeCore;
+  /** The folder below which customers' folders lie. */
+  readonly #saveFolder: () => Promise<string | null>;
+  readonly #sending = new Map<string, Sending>();
+  readonly #stop = new AbortController();
+  #build: string | null | undefined;
+
+  constructor(core: IntakeCore, saveFolder: () => Promise<string | null>) {
+    this.#core = core;
+    this.#saveFolder = saveFolder;
+  }
+
+  /** After the start has become quiet. */
+  async resendLater(): Promise<void> {
+    await wait(RESEND_START_MS, undefined, { ref: false, signal: this.#stop.signal }).catch(() => undefined);
+    await this.resendPending().catch((error) => {
+      this.#core.logger.warn('[R2Service] 검사 요약 재전송 실패:', messageOf(error));
+    });
+  }
+
+  stop(): void {
+    this.#stop.abort();
+  }
+
+  /** Requests for a record that is on its way share one more send, which takes its newest state along. */
+  send(recordPath: string, reason: SendReason = 'live'): Promise<SendResult> {
+    const sending = this.#sending.get(recordPath);
+    if (!sending) return this.#begin(recordPath, [reason]);
+    if (sending.next) {
+      sending.next.reasons.push(reason);
+    } else {
+      const reasons = [reason];
+      sending.next = { reasons, result: sending.done.then(() => this.#begin(recordPath, reasons)) };
+    }
+    return sending.next.result;
+  }
+
+  #begin(recordPath: string, reasons: readonly SendReason[]): Promise<SendResult> {
+    const done = this.#sendOnce(recordPath, mergeSendReasons(reasons)).catch((error): SendResult => {
+      this.#core.logger.warn('[R2Service] 검사 요약 전송 처리 실패:', messageOf(error));
+      return 'failed';
+    });
+    const sending: Sending = { done };
+    this.#sending.set(recordPath, sending);
+    void done.then(() => {
+      if (!sending.next) this.#sending.delete(recordPath);
+    });
+    return done;
+  }
+
+  async #sendOnce(recordPath: string, reason: SendReason): Promise<SendResult> {
+    const record = await readJson(recordPath);
+    if (!record) return 'skipped:unreadable';
+    const source = fields(record['source']) ?? {};
+    if (source['direct']) return 'skipped:direct';
+    const { content_code } = source;
+    if (!content_code) return 'skipped:no_content_code';
+    const qkId = await this.#qkId();
+    if (!qkId) {
+      this.#core.logger.warn('[R2Service] 검사 요약 전송 skip — qk_id 없음:', { content_code });
+      return 'skipped:no_qk_id';
+    }
+
+    const resendReason = resendReasonFor(reason, fields(record['server']));
+    this.#build ??= buildTag(getBuildInfo().bridge);
+    const { payload, dropped } = buildInspectPayload(record, {
+      qkId,
+      qkVersion: runtime().version,
+      qkBuild: this.#build,
+      intakeRoot: await this.#saveFolder().catch(() => null),
+      resendReason,
+    });
+    if (dropped.length > 0) {
+      this.#core.logger.warn('[R2Service] 검사 요약: 경로·접수 폴더 이름이 든 값을 빼고 보냄:', {
+        content_code,
+        dropped,
+      });
+    }
+    const outcome = await post(payload);
+    const { level } = payload['result'] as Fields;
+    this.#core.logger.log('[R2Service] 검사 요약 전송:', { content_code, level, ...outcome, reason, resendReason });
+    // A web service that does not know summaries yet gets them once it does.
+    if (outcome.status !== 404) await this.#remember(recordPath, record['inspected_at'], outcome, resendReason);
+    return isAccepted(outcome) ? 'sent' : 'failed';
+  }
+
+  async #qkId(): Promise<string | null> {
+    const identity = await this.#core.mediator.request('GetQkIdentity').catch(() => null);
+    const id = identity?.qk_id ?? '';
+    return /^[0-9a-f]{32}$/i.test(id) ? id : null;
+  }
+
+  /** In the record, unless the file has been inspected again meanwhile. */
+  async #remember(
+    recordPath: string,
+    inspectedAt: unknown,
+    outcome: PostOutcome,
+    resendReason: ResendReason | null,
+  ): Promise<void> {
+    const { status, error } = outcome;
+    await changeInspectRecord(this.#core, recordPath, (record) => {
+      if (record.inspected_at !== inspectedAt) return;
+      const before = fields(record['server']) ?? {};
+      const attempts = Number(before['attempts'] ?? 0) + 1;
+      if (isAccepted(outcome)) {
+        record['server'] = { sent_at: new Date().toISOString(), attempts, last_error: null };
+        return;
+      }
+      const last_error = status === null ? `network: ${error?.slice(0, 80)}` : `http_${status}`;
+      record['server'] = {
+        sent_at: resendReason ? before['sent_at'] : null,
+        ...{ attempts, last_error },
+        ...(resendReason && {
+          resend_pending: resendReason,
+          resend_failures: Number(before['resend_failures'] ?? 0) + 1,
+        }),
+      };
+    }).catch((failure) => {
+      this.#core.logger.warn('[R2Service] 검사 기록 전송 상태 저장 실패:', messageOf(failure));
+    });
+  }
+
+  /** Everything that the web service should have and has not, the oldest first. */
+  async resendPending(gapMs = RESEND_GAP_MS): Promise<void> {
+    const waiting = await recordsToSend();
+    if (waiting.length > 0) this.#core.logger.log('[R2Service] 검사 요약 재전송 대상:', waiting.length);
+    for (const [index, path] of waiting.entries()) {
+      if (index > 0) await wait(gapMs, undefined, { ref: false });
+      if (this.#stop.signal.aborted) return;
+      await this.send(path, 'resend');
+    }
+  }
+}
+
+const isAccepted = ({ status }: PostOutcome) => status !== null && status >= 200 && status < 300;
+
+async function post(payload: object): Promise<PostOutcome> {
+  for (let attempt = 0; ; attempt++) {
+    const outcome = await postOnce(payload);
+    const { status } = outcome;
+    const mayPass = status === null || status >= 500 || status === 408 || status === 429;
+    const pause = config.reportRetryMs[attempt];
+    if (!mayPass || pause === undefined) return outcome;
+    await wait(pause);
+  }
+}
+
+async function postOnce(payload: object): Promise<PostOutcome> {
+  try {
+    const { ok, status, text } = await answerWithin(POST_LIMIT_MS, postRecord(config.intakeInspectUrl, payload));
+    return { status, error: ok ? null : text.slice(0, 120).replace(/\s+/g, ' ') };
+  } catch (error) {
+    return { status: null, error: messageOf(error).slice(0, 120) };
+  }
+}
+
+async function recordsToSend(): Promise<string[]> {
+  const oldest = Date.now() - RESEND_DAYS * 86_400_000;
+  const { y, mo } = localParts(new Date(oldest));
+  const root = join(intakeInspectDir(), 'records');
+  const months = (await names(root)).filter((name) => /^\d{4}-\d\d$/.test(name) && name >= `${y}-${mo}`).sort();
+  const waiting: { path: string; at: number }[] = [];
+  for (const month of months) {
+    for (const name of await names(join(root, month))) {
+      const path = join(root, month, name);
+      const record = name.endsWith('.json') ? await readJson(path) : null;
+      const at = Date.parse(String(record?.['inspected_at']));
+      if (record && at >= oldest && isToSend(record)) waiting.push({ path, at });
+    }
+  }
+  return waiting.sort((a, b) => a.at - b.at).map(({ path }) => path);
+}
+
+function isToSend(record: Fields): boolean {
+  const source = fields(record['source']) ?? {};
+  if (source['direct'] || !source['content_code']) return false;
+  const server = fields(record['server']) ?? {};
+  const isChanged = resendReasonFor('resend', server) !== null;
+  const tries = Number(server[isChanged ? 'resend_failures' : 'attempts'] ?? 0);
+  return (isChanged || !server['sent_at']) && tries < MOST_ATTEMPTS && !PERMANENT_ERRORS.includes(server['last_error']);
+}
+
+const names = (folder: string) => readdir(folder).catch(() => []);
+
+async function readJson(path: string): Promise<Fields | null> {
+  try {
+    return fields(JSON.parse(await readFile(path, 'utf8')));
+  } catch {
+    return null; // Gone or damaged: there is nothing to tell of it.
+  }
+}
