@@ -2,19 +2,9 @@ import { constants, createInflate } from 'node:zlib';
 import { decodeJbig2 } from '../pdf/decodeJbig2.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
+import { checkJpeg } from './checkJpeg.ts';
+import { gradeOfLoss, type PictureState, WHOLE } from './pictureState.ts';
 import { filtersOf, rawData, unpackedByLibrary } from './unpack.ts';
-
-/** Without a grade it is whole, or of a kind that is not supported. */
-export interface PictureState {
-  grade?: 'missing' | 'partial' | 'minor' | 'unknown';
-  /** From the bottom up, in per cent. */
-  missing?: number;
-  /** The filter that cannot be checked, and why. */
-  unsupported?: string;
-  reason?: string;
-}
-
-const WHOLE: PictureState = {};
 
 export async function checkPicture(picture: mupdf.PDFObject): Promise<PictureState> {
   const filters = filtersOf(picture);
@@ -41,75 +31,9 @@ export async function checkPicture(picture: mupdf.PDFObject): Promise<PictureSta
   }
 }
 
-/** Some programs leave out the last line. */
-const SMALLEST_LOSS = 0.5;
-/** Nothing is to be seen of such a picture any more. */
-const NEARLY_ALL = 95;
-
 function gradeOf(length: number, expected: number): PictureState {
   if (!expected || length >= expected) return WHOLE;
   return gradeOfLoss(100 - (100 * length) / expected);
-}
-
-function gradeOfLoss(lost: number): PictureState {
-  const missing = Math.round(lost * 10) / 10;
-  if (missing < SMALLEST_LOSS) return { grade: 'minor' };
-  return { grade: missing >= NEARLY_ALL ? 'missing' : 'partial', missing };
-}
-
-// ---- JPEG -------------------------------------------------------------------------------------
-
-/** Small pictures decode faster, and their last lines still tell where the data ended. */
-const SMALL = 160;
-
-async function checkJpeg(data: Uint8Array): Promise<PictureState> {
-  const start = Buffer.from(data.buffer, data.byteOffset, Math.min(data.length, 1024)).indexOf('\xff\xd8', 0, 'latin1');
-  if (start < 0) return { grade: 'missing', missing: 100 };
-  const jpeg = data.subarray(start);
-  const sharp = await (pictures ??= loadPictureLibrary());
-  const options = { limitInputPixels: false };
-  try {
-    await sharp(jpeg, { ...options, failOn: 'warning' })
-      .resize(SMALL, null, { kernel: 'nearest' })
-      .raw()
-      .toBuffer();
-    return WHOLE;
-  } catch (error) {
-    const problem = String((error as Error).message);
-    try {
-      const { data: pixels, info } = await sharp(jpeg, { ...options, failOn: 'none' })
-        .resize(SMALL, null, { kernel: 'nearest' })
-        .greyscale()
-        .raw()
-        .toBuffer({ resolveWithObject: true });
-      const lost = (100 * emptyLines(pixels, info.width, info.height)) / info.height;
-      if (lost) return gradeOfLoss(lost);
-      return /bad Huffman|corrupt.*(?:code|restart|progression)/i.test(problem)
-        ? { grade: 'unknown' }
-        : { grade: 'minor' };
-    } catch {
-      return { grade: 'missing', missing: 100 };
-    }
-  }
-}
-
-/** Loaded for the first JPEG: most documents have none, and it takes as long as reading a hundred pages. */
-let pictures: ReturnType<typeof loadPictureLibrary> | undefined;
-
-async function loadPictureLibrary() {
-  const { default: sharp } = await import('sharp');
-  sharp.cache(false);
-  sharp.concurrency(1); // Pictures are checked side by side.
-  return sharp;
-}
-
-/** Decoders fill with middle grey what the data does not reach. */
-function emptyLines(pixels: Uint8Array, width: number, height: number): number {
-  const isEmpty = (pixel: number) => pixel >= 126 && pixel <= 130;
-  let lines = 0;
-  while (lines < height && pixels.subarray((height - lines - 1) * width, (height - lines) * width).every(isEmpty))
-    lines++;
-  return lines;
 }
 
 /** A JPEG that was packed once more. */

@@ -9,8 +9,9 @@ const pixels = Buffer.from(Array.from({ length: SIZE * SIZE }, (_, at) => (at * 
 const jpeg = await sharp(pixels, { raw: { width: SIZE, height: SIZE, channels: 1 } })
   .jpeg()
   .toBuffer();
-const changed = Buffer.from(jpeg);
-changed.fill(0xff, 6000, 6600);
+const progressive = await sharp(jpeg).jpeg({ progressive: true }).toBuffer();
+/** A part of the upload did not arrive. */
+const withHole = (data: Buffer) => Buffer.from(data).fill(0, 6000, 7000);
 
 const IMAGE = `/Type/XObject/Subtype/Image/Width ${SIZE}/Height ${SIZE}/ColorSpace/DeviceGray/BitsPerComponent 8`;
 const SHOW = 'q 300 0 0 300 60 150 cm /Im Do Q';
@@ -24,12 +25,31 @@ test.each([
     { code: 'image_damage_minor', count: 1, pages: [1] },
   ],
   ['JPEG: cut off', 'DCTDecode', jpeg.subarray(0, jpeg.length / 2), { code: 'image_damage', grade: 'partial' }],
-  ['JPEG: changed on the way', 'DCTDecode', changed, { code: 'image_damage', grade: 'partial' }],
+  ['JPEG: a piece of it is empty', 'DCTDecode', withHole(jpeg), { code: 'image_damage', grade: 'partial' }],
   [
     'JPEG: nothing but zeros',
     'DCTDecode',
     Buffer.alloc(5000),
     { code: 'image_missing', grade: 'missing', missing_pct: 100 },
+  ],
+  ['JPEG in steps: whole', 'DCTDecode', progressive, undefined],
+  [
+    'JPEG in steps: without its end mark',
+    'DCTDecode',
+    progressive.subarray(0, -2),
+    { code: 'image_damage_minor', count: 1, pages: [1] },
+  ],
+  [
+    'JPEG in steps: the last of them missing',
+    'DCTDecode',
+    progressive.subarray(0, -5000),
+    { code: 'image_damage', grade: 'unknown' },
+  ],
+  [
+    'JPEG in steps: a piece of it is empty',
+    'DCTDecode',
+    withHole(progressive),
+    { code: 'image_damage', grade: 'unknown' },
   ],
   ['packed pixels: whole', 'FlateDecode', deflateSync(pixels), undefined],
   [

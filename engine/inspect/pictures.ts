@@ -1,10 +1,11 @@
 import type { DamagedImage, Finding, ImageCheck } from '../../app/shared/intake/inspectCommand.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
-import { checkPicture, type PictureState } from './checkPicture.ts';
+import { checkPicture } from './checkPicture.ts';
 import type { DocumentUse } from './DocumentUse.ts';
 import { pageList } from './findings.ts';
 import type { FoundPage } from './pageTree.ts';
+import type { PictureState } from './pictureState.ts';
 import { filtersOf } from './unpack.ts';
 
 interface Picture {
