@@ -196,6 +196,7 @@ class JpegScanner {
 
   /** Answers how many units are sound. */
   #readUnits(bytes: Uint8Array, units: number, parts: readonly ScanPart[]): number {
+    const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
     const end = (bytes.length - PADDING.length) * 8;
     const brightness = new Int32Array(parts.length);
     let at = 0;
@@ -203,28 +204,20 @@ class JpegScanner {
       for (let index = 0; index < parts.length; index++) {
         const { blocks, dc, ac, brightest } = parts[index]!;
         for (let block = 0; block < blocks; block++) {
-          let byte = at >> 3;
-          let bits =
-            ((bytes[byte]! << 24) | (bytes[byte + 1]! << 16) | (bytes[byte + 2]! << 8) | bytes[byte + 3]!) << (at & 7);
+          let bits = data.getInt32(at >> 3) << (at & 7);
           let found = dc[bits >>> 16]!;
           if (!found || at >= end) return unit;
           at += found & 31;
           const size = found >> 5;
           if (size) {
-            byte = at >> 3;
-            bits =
-              ((bytes[byte]! << 24) | (bytes[byte + 1]! << 16) | (bytes[byte + 2]! << 8) | bytes[byte + 3]!) <<
-              (at & 7);
+            bits = data.getInt32(at >> 3) << (at & 7);
             const value = bits >>> (32 - size);
             brightness[index]! += bits < 0 ? value : value - (1 << size) + 1;
             at += size;
             if (Math.abs(brightness[index]!) > brightest) return unit;
           }
           for (let place = 1; place < 64; place++) {
-            byte = at >> 3;
-            bits =
-              ((bytes[byte]! << 24) | (bytes[byte + 1]! << 16) | (bytes[byte + 2]! << 8) | bytes[byte + 3]!) <<
-              (at & 7);
+            bits = data.getInt32(at >> 3) << (at & 7);
             found = ac[bits >>> 16]!;
             if (!found) return unit;
             const detail = found >> 5;
@@ -242,5 +235,5 @@ class JpegScanner {
   }
 }
 
-/** So that the last bits can be read like all others. */
-const PADDING = Buffer.alloc(8);
+/** So that the last block can be read like all others, wherever its data ends. */
+const PADDING = Buffer.alloc(512);

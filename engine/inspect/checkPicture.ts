@@ -108,14 +108,15 @@ function checkJbig2(picture: mupdf.PDFObject): PictureState {
 
 function checkJpeg2000(picture: mupdf.PDFObject): PictureState {
   if (pixelsOf(picture) > MOST_PIXELS) return { unsupported: 'JPXDecode_large', reason: 'too_large' };
-  const image = picture._doc.loadImage(picture);
+  const start = Buffer.from(rawData(picture).subarray(0, 8)).toString('latin1');
+  if (!start.startsWith('\xff\x4f') && !start.includes('jP')) return { grade: 'missing', missing: 100 };
   try {
+    const image = picture._doc.loadImage(picture);
     image.toPixmap().destroy();
+    image.destroy();
     return WHOLE;
   } catch {
     return { grade: 'unknown' };
-  } finally {
-    image.destroy();
   }
 }
 

@@ -14,7 +14,7 @@ import type { SecondReaderTask } from './secondReader.worker.ts';
 const LARGEST_FOR_FIRST = 2 ** 31 - 1;
 
 /** In milliseconds. */
-const TIME_TO_ANSWER = 1000;
+const TIME_TO_ANSWER = 2000;
 const LONGEST_SILENCE = 30_000;
 const CHECK_EVERY = 200;
 
@@ -29,9 +29,10 @@ const MOST_TRIES = 5;
 export async function inspectFile(payload: EnginePayload<'intake_inspect'>, send: Send): Promise<Inspection> {
   const { input, deadline_s, deep_check_s } = payload;
   const until = Date.now() + Math.max(deadline_s * 1000 - TIME_TO_ANSWER, (deadline_s * 1000) / 2);
-  const size = statSync(input, { throwIfNoEntry: false })?.size;
-  const report = new InspectionReport(size ?? 0);
-  if (size === undefined) return report.unreadable(openFailed('파일 없음'));
+  const stats = statSync(input, { throwIfNoEntry: false });
+  const size = stats?.size ?? 0;
+  const report = new InspectionReport(size);
+  if (!stats?.isFile()) return report.unreadable(openFailed('파일 없음'));
   const file = openSync(input, 'r');
   const noPdf = checkFirstBytes(file, size);
   closeSync(file);
@@ -66,7 +67,7 @@ function readInThread(task: ReaderTask, onNews: (news: ReaderNews) => void): Pro
   let lastNews = Date.now();
   return new Promise((resolve) => {
     const watch = setInterval(() => {
-      const isLate = Date.now() > task.until + TIME_TO_ANSWER / 2;
+      const isLate = Date.now() > task.until + TIME_TO_ANSWER / 4;
       if (isLate || Date.now() - lastNews > LONGEST_SILENCE || process.memoryUsage.rss() > MOST_MEMORY) finish(phase);
     }, CHECK_EVERY);
     const finish = (stoppedIn?: InspectPhase) => {

@@ -57,6 +57,8 @@ const START: GraphicsState = {
 
 const NOTHING: mupdf.Rect = [Infinity, Infinity, -Infinity, -Infinity];
 const DEEPEST_FORM = 20;
+/** On one page: forms that draw each other can be endless. */
+const MOST_FORMS = 5000;
 
 /** Beyond so many, areas count as one. */
 const MOST_AREAS = 300;
@@ -66,6 +68,7 @@ class PaintedAreas {
   readonly #all: mupdf.Rect[] = [];
   readonly #withSpots: { area: mupdf.Rect; spots: readonly string[] }[] = [];
   #depth = 0;
+  #forms = 0;
 
   constructor(found: { spots: Set<string>; modes: Set<string>; overprint: boolean }) {
     this.#found = found;
@@ -208,7 +211,7 @@ class PaintedAreas {
   }
 
   #readForm(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: GraphicsState): void {
-    if (this.#depth >= DEEPEST_FORM) return;
+    if (this.#depth >= DEEPEST_FORM || ++this.#forms > MOST_FORMS) return;
     const own = form.get('Resources');
     const inner = form.get('Matrix');
     const matrix = inner.isArray()
