@@ -9,18 +9,18 @@ import { count, Usage } from './Usage.ts';
 import { joinContents, type Unpacked, unpack } from './unpack.ts';
 
 interface GraphicsState {
-  readonly font?: PageFont;
+  font?: PageFont;
   /** How text is painted, as `Tr` numbers it. */
-  readonly textMode: number;
-  readonly fill: Ink;
-  readonly stroke: Ink;
+  textMode: number;
+  fill: Ink;
+  stroke: Ink;
   /** What set the colour of areas. */
-  readonly color?: Operation;
+  color?: Operation;
   /** It mixes with what lies below. */
-  readonly hasEffect: boolean;
+  hasEffect: boolean;
 }
 
-const START: GraphicsState = { textMode: 0, fill: PROCESS, stroke: PROCESS, hasEffect: false };
+const START: Readonly<GraphicsState> = { textMode: 0, fill: PROCESS, stroke: PROCESS, hasEffect: false };
 
 /** Leaves no ink: the words under a scanned page, for example. */
 const INVISIBLE = 3;
@@ -57,6 +57,7 @@ export class ContentReader {
     const contents = page.get('Contents');
     const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
     const content = joinContents(streams.map((stream) => this.#unpack(stream, usage)));
+    usage.length = content.length;
     this.#read(content, resources, START, usage, true);
     return usage;
   }
@@ -81,7 +82,7 @@ export class ContentReader {
   }
 
   #read(content: Uint8Array, resources: mupdf.PDFObject, start: GraphicsState, usage: Usage, isPage: boolean): void {
-    let state = start;
+    let state = { ...start };
     const saved: GraphicsState[] = [];
     const marked: (Layer | undefined)[] = [];
     let hiddenBy: { layer: Layer; depth: number; paints: boolean } | undefined;
@@ -115,10 +116,10 @@ export class ContentReader {
     const useSpace = (operation: Operation, kind: 'fill' | 'stroke') => {
       const [name] = operation.operands;
       const space = named('ColorSpace', name);
-      state = { ...state, [kind]: space.isNull() ? inkNamed(name) : this.#ink(space) };
+      state[kind] = space.isNull() ? inkNamed(name) : this.#ink(space);
     };
     const useColor = (operation: Operation, kind: 'fill' | 'stroke') => {
-      if (kind === 'fill') state = { ...state, color: operation };
+      if (kind === 'fill') state.color = operation;
       const ink = state[kind];
       const isPattern = operation.end - operation.start < 200 && String(operation.operands.at(-1)).startsWith('/');
       if (isPattern)
@@ -129,7 +130,7 @@ export class ContentReader {
     for (const operation of readOperations(content, OPERATORS)) {
       switch (operation.operator) {
         case 'q':
-          saved.push(state);
+          saved.push({ ...state });
           break;
         case 'Q':
           state = saved.pop() ?? state;
@@ -149,25 +150,26 @@ export class ContentReader {
           useColor(operation, 'stroke');
           break;
         case 'rg':
-          state = { ...state, fill: RGB, color: operation };
+          state.fill = RGB;
+          state.color = operation;
           break;
         case 'g':
         case 'k':
-          state = { ...state, fill: PROCESS };
+          state.fill = PROCESS;
           break;
         case 'G':
         case 'RG':
         case 'K':
-          state = { ...state, stroke: PROCESS };
+          state.stroke = PROCESS;
           break;
         case 'gs':
-          state = this.#applyState(named('ExtGState', operation.operands[0]), resources, state, usage);
+          this.#applyState(named('ExtGState', operation.operands[0]), resources, state, usage);
           break;
         case 'Tf':
-          state = { ...state, ...this.#fontNamed(named('Font', operation.operands[0])) };
+          Object.assign(state, this.#fontNamed(named('Font', operation.operands[0])));
           break;
         case 'Tr':
-          state = { ...state, textMode: operation.numbers[0] ?? 0 };
+          state.textMode = operation.numbers[0] ?? 0;
           break;
         case 'Tj':
         case 'TJ':
@@ -291,21 +293,13 @@ export class ContentReader {
     }
   }
 
-  #applyState(
-    settings: mupdf.PDFObject,
-    resources: mupdf.PDFObject,
-    state: GraphicsState,
-    usage: Usage,
-  ): GraphicsState {
-    if (!settings.isDictionary()) return state;
+  #applyState(settings: mupdf.PDFObject, resources: mupdf.PDFObject, state: GraphicsState, usage: Usage): void {
+    if (!settings.isDictionary()) return;
     const mask = settings.get('SMask', 'G');
     if (mask.isStream()) usage.add(this.#form(mask, resources, START));
     const font = settings.get('Font');
-    return {
-      ...state,
-      ...(font.isArray() && this.#fontNamed(font.get(0))),
-      hasEffect: hasEffect(settings) ?? state.hasEffect,
-    };
+    if (font.isArray()) Object.assign(state, this.#fontNamed(font.get(0)));
+    state.hasEffect = hasEffect(settings) ?? state.hasEffect;
   }
 
   #fontNamed(object: mupdf.PDFObject): { font?: PageFont } {

@@ -14,8 +14,6 @@ export interface FontPages {
 
 /** What all pages of a document use, with the numbers of the pages. */
 export class DocumentUse {
-  /** How much text each page has, in bytes; the first page stands at 0. Pages with pictures count as none. */
-  readonly textLengths: number[] = [];
   readonly damage = new Set<ContentDamage>();
   readonly damaged: number[] = [];
   readonly tailCut: number[] = [];
@@ -32,9 +30,10 @@ export class DocumentUse {
   readonly withHiddenLayers: number[] = [];
   readonly withPrinterMarks: number[] = [];
   readonly withUnseenText: number[] = [];
+  /** Pages that show a few lines and hardly anything else. */
+  readonly withShortText: number[] = [];
 
   addPage(page: number, usage: Usage): void {
-    this.textLengths[page - 1] = usage.pictures.size ? 0 : usage.textLength;
     const noteIf = (isSo: boolean, pages: number[]) => {
       if (isSo) pages.push(page);
     };
@@ -49,6 +48,8 @@ export class DocumentUse {
       [...usage.fonts.values()].some(({ unseen }) => unseen > 0),
       this.withUnseenText,
     );
+    const { length, textLength, pictures } = usage;
+    noteIf(textLength > 60 && textLength < 4000 && length < 20_000 && !pictures.size, this.withShortText);
     for (const damage of usage.damage) this.damage.add(damage);
     for (const spot of usage.spots) this.spots.add(spot);
     for (const [color, uses] of usage.glyphColors) count(this.glyphColors, color, uses);

@@ -163,8 +163,8 @@ class JpegScanner {
     let lost = 0;
     for (let done = 0; done < units; ) {
       const wanted = this.#restartInterval ? Math.min(this.#restartInterval, units - done) : units;
-      const { bytes, next } = this.#segment(at);
-      const missing = wanted - this.#readUnits(bytes, wanted, parts);
+      const { end, next } = this.#unstuff(at);
+      const missing = wanted - this.#readUnits(end * 8, wanted, parts);
       lost += missing;
       done += wanted;
       at = next;
@@ -179,25 +179,25 @@ class JpegScanner {
     return at;
   }
 
-  /** The data up to the next mark, without the zeros that keep it from looking like one. */
-  #segment(start: number): { bytes: Uint8Array; next: number } {
-    const pieces: Uint8Array[] = [];
-    let from = start;
-    let at = this.#bytes.indexOf(MARK, start);
-    while (at >= 0 && this.#bytes[at + 1] === 0) {
-      pieces.push(this.#bytes.subarray(from, at + 1));
-      from = at + 2;
-      at = this.#bytes.indexOf(MARK, from);
+  /** Copies the data up to the next mark, without the zeros that keep it from looking like one. */
+  #unstuff(start: number): { end: number; next: number } {
+    const bytes = this.#bytes;
+    if (unstuffed.length < bytes.length + BEHIND_END) unstuffed = Buffer.alloc(2 * bytes.length + BEHIND_END);
+    let end = 0;
+    let at = start;
+    for (; at < bytes.length; at++) {
+      const byte = bytes[at]!;
+      if (byte === MARK && bytes[at + 1] !== 0) break;
+      unstuffed[end++] = byte;
+      if (byte === MARK) at++;
     }
-    const next = at < 0 ? this.#bytes.length : at;
-    pieces.push(this.#bytes.subarray(from, next));
-    return { bytes: Buffer.concat([...pieces, PADDING]), next };
+    unstuffed.fill(0, end, end + BEHIND_END);
+    return { end, next: at };
   }
 
-  /** Answers how many units are sound. */
-  #readUnits(bytes: Uint8Array, units: number, parts: readonly ScanPart[]): number {
-    const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
-    const end = (bytes.length - PADDING.length) * 8;
+  /** Answers how many units are sound of those up to `end`, in bits. */
+  #readUnits(end: number, units: number, parts: readonly ScanPart[]): number {
+    const data = new DataView(unstuffed.buffer, unstuffed.byteOffset, unstuffed.length);
     const brightness = new Int32Array(parts.length);
     let at = 0;
     for (let unit = 0; unit < units; unit++) {
@@ -236,4 +236,6 @@ class JpegScanner {
 }
 
 /** So that the last block can be read like all others, wherever its data ends. */
-const PADDING = Buffer.alloc(512);
+const BEHIND_END = 512;
+/** Used again and again: new memory for each picture would take as long as reading it. */
+let unstuffed = Buffer.alloc(BEHIND_END);

@@ -13,7 +13,8 @@ export interface FontUse {
 /** What a piece of content uses when it is printed. */
 export class Usage {
   paints = false;
-  /** How much of the content itself is text, in bytes. */
+  /** Of the content itself, and how much of it is text, in bytes. */
+  length = 0;
   textLength = 0;
   readonly fonts = new Map<PageFont, FontUse>();
   /** Object numbers. */

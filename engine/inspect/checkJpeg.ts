@@ -1,14 +1,29 @@
-import { type JpegState, scanJpeg } from './JpegScanner.ts';
+import { JobThreads } from '../jobThreads.ts';
+import type { JpegState, scanJpeg } from './JpegScanner.ts';
 import { gradeOfLoss, type PictureState, WHOLE } from './pictureState.ts';
 
 /** Small pictures decode faster, and their last lines still tell where the data ended. */
 const SMALL = 160;
 
-export async function checkJpeg(data: Uint8Array): Promise<PictureState> {
+export type ScanJpeg = (jpeg: Uint8Array) => ReturnType<typeof scanJpeg> | Promise<ReturnType<typeof scanJpeg>>;
+
+/** For hundreds of scanned pages; a few pictures are done before the first thread has started. */
+export function scanInThreads(): ScanJpeg {
+  const threads = new JobThreads<Uint8Array, JpegState | undefined>('jpeg.worker');
+  return async (jpeg) => {
+    let state: JpegState | undefined;
+    await threads.run([jpeg], (_, outcome) => {
+      if ('value' in outcome) state = outcome.value;
+    });
+    return state;
+  };
+}
+
+export async function checkJpeg(data: Uint8Array, scan: ScanJpeg): Promise<PictureState> {
   const start = Buffer.from(data.buffer, data.byteOffset, Math.min(data.length, 1024)).indexOf('\xff\xd8', 0, 'latin1');
   if (start < 0) return { grade: 'missing', missing: 100 };
   const jpeg = data.subarray(start);
-  const state = scanJpeg(jpeg);
+  const state = await scan(jpeg);
   return state ? gradeOfJpeg(state) : decodeJpeg(jpeg);
 }
 

@@ -2,18 +2,18 @@ import { constants, createInflate } from 'node:zlib';
 import { decodeJbig2 } from '../pdf/decodeJbig2.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
-import { checkJpeg } from './checkJpeg.ts';
+import { checkJpeg, type ScanJpeg } from './checkJpeg.ts';
 import { gradeOfLoss, type PictureState, WHOLE } from './pictureState.ts';
 import { filtersOf, rawData, unpackedByLibrary } from './unpack.ts';
 
-export async function checkPicture(picture: mupdf.PDFObject): Promise<PictureState> {
+export async function checkPicture(picture: mupdf.PDFObject, scan: ScanJpeg): Promise<PictureState> {
   const filters = filtersOf(picture);
   const filter = filters.at(-1) ?? 'none';
   try {
     switch (filter) {
       case 'DCTDecode':
       case 'DCT':
-        return await checkJpeg(filters.length === 1 ? rawData(picture) : withoutLastFilter(picture, filters));
+        return await checkJpeg(filters.length === 1 ? rawData(picture) : withoutLastFilter(picture, filters), scan);
       case 'FlateDecode':
       case 'Fl':
         if (filters.length > 1) break;

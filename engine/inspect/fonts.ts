@@ -19,7 +19,9 @@ export function checkFonts(fonts: readonly PageFont[], use: DocumentUse): Findin
     findings.push({ code: 'fonts_not_embedded', level: 'caution', fonts: described });
   }
   const names = [...byName(missing).keys()].filter((name) => !printed.has(name));
-  if (names.length) findings.push({ code: 'unused_font_refs', level: 'info', names, count: names.length });
+  const isUseKnown = !use.incomplete.length;
+  if (names.length && isUseKnown)
+    findings.push({ code: 'unused_font_refs', level: 'info', names, count: names.length });
   return findings;
 }
 

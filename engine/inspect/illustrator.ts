@@ -41,32 +41,25 @@ export function versionsIn(header: string): { format_version: string | null; cre
 
 /** Stands on the only page of an Illustrator file that was saved without its content as a PDF. */
 const NOTICE = 'saved without PDF Content';
-
-/** In bytes, as fonts code it. Few pages are as short, and reading the text of a page takes long. */
-const SHORTEST_NOTICE = 60;
-const LONGEST_NOTICE = 4000;
-const LONGEST_TEXT = 1500;
+/** In letters: longer texts only quote it. */
+const LONGEST_NOTICE = 1500;
+/** Reading the text of a page takes long. */
 const MOST_TRIED = 20;
 
-/** `textLengths` belong to the pages of the same place. */
 export function checkIllustrator(
   pdf: mupdf.PDFDocument,
   pages: readonly mupdf.PDFObject[],
-  textLengths: readonly number[],
+  withShortText: readonly number[],
 ): Finding[] {
   const native = checkNativeData(pages);
-  const withNotice = pagesWithNotice(pdf, textLengths);
+  const withNotice = withShortText.slice(0, MOST_TRIED).filter((page) => {
+    const text = textOf(pdf, page - 1);
+    return text.includes(NOTICE) && text.length < LONGEST_NOTICE;
+  });
   if (!withNotice.length) return native;
   return native.length
     ? [{ code: 'ai_no_pdf_content', level: 'danger' }, ...native]
     : [{ code: 'ai_no_pdf_content_suspect', level: 'caution', pages: withNotice }];
-}
-
-/** Pages that show nothing but the notice. */
-function pagesWithNotice(pdf: mupdf.PDFDocument, textLengths: readonly number[]): number[] {
-  const short = textLengths.flatMap((length, at) => (length > SHORTEST_NOTICE && length < LONGEST_NOTICE ? [at] : []));
-  const isNotice = (text: string) => text.includes(NOTICE) && text.length < LONGEST_TEXT;
-  return short.slice(0, MOST_TRIED).flatMap((at) => (isNotice(textOf(pdf, at)) ? [at + 1] : []));
 }
 
 function textOf(pdf: mupdf.PDFDocument, index: number): string {

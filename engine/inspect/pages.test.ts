@@ -123,3 +123,17 @@ test.each([
   if (places.length) expect(finding).toMatchObject({ referenced: 1, ref_count: places.length });
   if (places.length) expect((finding as { refs: { where: string }[] }).refs.map(({ where }) => where)).toEqual(places);
 });
+
+test('where time runs out, nothing is said that needs the pages that are left', async () => {
+  const pdf = new SmallPdf();
+  const font = pdf.add('<</Type/Font/Subtype/TrueType/BaseFont/Arial>>');
+  const picture = pdf.rawStream(
+    '/Subtype/Image/Width 9/Height 9/ColorSpace/DeviceGray/Filter/DCTDecode',
+    Buffer.alloc(9),
+  );
+  pdf.page({ resources: `/Font<</F ${font}>>/XObject<</Im ${picture}>>` });
+  const { findings, facts, incomplete } = await inspectInMemory(pdf, Date.now() - 1);
+  expect(findings).toEqual([]);
+  expect(incomplete).toEqual(['content_streams']);
+  expect(facts.structure).toMatchObject({ images: { total: 1, checked: 0, not_reached: 1 } });
+});

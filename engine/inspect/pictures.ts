@@ -1,9 +1,11 @@
 import type { DamagedImage, Finding, ImageCheck } from '../../app/shared/intake/inspectCommand.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
+import { scanInThreads } from './checkJpeg.ts';
 import { checkPicture } from './checkPicture.ts';
 import type { DocumentUse } from './DocumentUse.ts';
 import { pageList } from './findings.ts';
+import { scanJpeg } from './JpegScanner.ts';
 import type { FoundPage } from './pageTree.ts';
 import type { PictureState } from './pictureState.ts';
 import { filtersOf } from './unpack.ts';
@@ -17,6 +19,7 @@ interface Picture {
 /** What is checked at the same time, in bytes of packed data. */
 const MOST_AT_ONCE = 48 * 1024 * 1024;
 const MOST_CHECKS = 8;
+const WORTH_THREADS = 20 * 1024 * 1024;
 
 const MOST_LISTED = 32;
 
@@ -40,14 +43,16 @@ export class PictureCheck {
 
   /** Starts none after `until`, in milliseconds since 1970. */
   async run(until: number, onProgress: (done: number) => void): Promise<void> {
+    const sizes = this.#pictures.map(({ object }) => object.get('Length').asNumber());
+    const scan = sizes.reduce((sum, each) => sum + each, 0) > WORTH_THREADS ? scanInThreads() : scanJpeg;
     const running = new Set<Promise<void>>();
     let size = 0;
     for (const [at, picture] of this.#pictures.entries()) {
-      const own = picture.object.get('Length').asNumber();
+      const own = sizes[at]!;
       while (running.size >= MOST_CHECKS || (running.size && size + own > MOST_AT_ONCE)) await Promise.race(running);
       if (Date.now() > until) break;
       size += own;
-      const check = checkPicture(picture.object)
+      const check = checkPicture(picture.object, scan)
         .then((state) => this.#note(picture, state))
         .finally(() => {
           running.delete(check);

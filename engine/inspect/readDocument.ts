@@ -46,7 +46,11 @@ export async function readDocument(file: number, times: ReadingTimes, phases: Ph
     const value = new DocumentUse();
     for (const { number, object } of pages) {
       if (!object) continue;
-      if (number % 20 === 0) onProgress(number, pages.length);
+      onProgress(number, pages.length);
+      if (Date.now() > times.until) {
+        value.incomplete.push(number);
+        continue;
+      }
       const usage = reader.readPage(object);
       annotations.read(object, number, reader, usage);
       value.addPage(number, usage);
@@ -62,7 +66,7 @@ export async function readDocument(file: number, times: ReadingTimes, phases: Ph
     return { findings, value: findings.length };
   });
   const present = pages.flatMap(({ object }) => object ?? []);
-  await phases.run('ai_native', () => ({ findings: checkIllustrator(pdf, present, use?.textLengths ?? []) }));
+  await phases.run('ai_native', () => ({ findings: checkIllustrator(pdf, present, use?.withShortText ?? []) }));
   phases.reached('before_deep');
 
   const deepCheckEnd = Math.min(times.until, Date.now() + times.deepCheckMs);

@@ -17,6 +17,9 @@ export type ReaderNews =
   | { stage: NonNullable<Inspection['stage']> }
   | { isDone: true };
 
+/** In milliseconds. */
+const TELL_EVERY = 200;
+
 const tell = (news: ReaderNews) => parentPort?.postMessage(news);
 const task = workerData as ReaderTask;
 
@@ -26,8 +29,14 @@ const phases: Phases = {
     const started = performance.now();
     const finish = (result: PhaseResult) => tell({ phase, result, ms: Math.round(performance.now() - started) });
     tell({ phase, done: 0, total: 0 });
+    let told = started;
+    const onProgress = (done: number, total: number) => {
+      if (performance.now() - told < TELL_EVERY) return;
+      told = performance.now();
+      tell({ phase, done, total });
+    };
     try {
-      const { value, ...result } = await work((done, total) => tell({ phase, done, total }));
+      const { value, ...result } = await work(onProgress);
       finish(result);
       return value;
     } catch (error) {

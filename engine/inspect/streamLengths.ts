@@ -37,7 +37,7 @@ class ObjectScanner {
   readonly #pdf: mupdf.PDFDocument;
   readonly #file: number;
   readonly #size: number;
-  #piece = Buffer.allocUnsafe(16 * WINDOW);
+  #piece = Buffer.allocUnsafe(4 * WINDOW);
   #pieceStart = Number.POSITIVE_INFINITY;
 
   constructor(pdf: mupdf.PDFDocument, file: number) {

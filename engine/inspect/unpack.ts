@@ -62,20 +62,26 @@ export function unpackedByLibrary(stream: mupdf.PDFObject): Uint8Array {
   return bytes;
 }
 
-const LIMIT = { maxOutputLength: MOST_CONTENT };
-const AS_FAR_AS_IT_GOES = { ...LIMIT, finishFlush: constants.Z_SYNC_FLUSH };
+/** In one piece where that is possible: putting many together takes longer than unpacking them. */
+const optionsFor = ({ length }: Uint8Array) => ({
+  maxOutputLength: MOST_CONTENT,
+  chunkSize: Math.min(16 * 1024 * 1024, Math.max(1024, 10 * length)),
+});
 const HEADER_LENGTH = 2;
 
 function inflate(data: Uint8Array): Unpacked {
   try {
-    return { bytes: inflateSync(data, LIMIT) };
+    return { bytes: inflateSync(data, optionsFor(data)) };
   } catch (error) {
     if (!isCutOff(error) && !isDamage(error)) throw error;
     const whole = inflateWithoutChecksum(data);
     if (isCutOff(error)) {
       return whole
         ? { bytes: whole, isTailCut: true }
-        : { bytes: inflateSync(data, AS_FAR_AS_IT_GOES), damage: 'truncated' };
+        : {
+            bytes: inflateSync(data, { ...optionsFor(data), finishFlush: constants.Z_SYNC_FLUSH }),
+            damage: 'truncated',
+          };
     }
     if (whole) return { bytes: whole, damage: 'checksum' };
     return {
@@ -87,7 +93,7 @@ function inflate(data: Uint8Array): Unpacked {
 
 function inflateWithoutChecksum(data: Uint8Array): Uint8Array | undefined {
   try {
-    return inflateRawSync(data.subarray(HEADER_LENGTH), LIMIT);
+    return inflateRawSync(data.subarray(HEADER_LENGTH), optionsFor(data));
   } catch (error) {
     if (isCutOff(error) || isDamage(error)) return undefined;
     throw error;

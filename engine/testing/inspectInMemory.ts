@@ -13,7 +13,7 @@ export interface Inspected {
 }
 
 /** What the first reader finds, without the threads of the command. */
-export async function inspectInMemory(pdf: SmallPdf | Buffer): Promise<Inspected> {
+export async function inspectInMemory(pdf: SmallPdf | Buffer, until = Date.now() + 60_000): Promise<Inspected> {
   const folder = mkdtempSync(join(tmpdir(), 'inspect-'));
   const path = join(folder, 'file.pdf');
   writeFileSync(path, pdf instanceof SmallPdf ? pdf.bytes() : pdf);
@@ -31,7 +31,7 @@ export async function inspectInMemory(pdf: SmallPdf | Buffer): Promise<Inspected
     reached: () => undefined,
   };
   try {
-    await readDocument(file, { until: Date.now() + 60_000, deepCheckMs: 20_000 }, phases);
+    await readDocument(file, { until, deepCheckMs: 20_000 }, phases);
   } finally {
     closeSync(file);
     rmSync(folder, { recursive: true });
