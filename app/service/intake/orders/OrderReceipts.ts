@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { config } from '../../../shared/mediator/Config.ts';
-import { SerialQueue } from '../../../shared/serial.ts';
+import { KeyedQueue, SerialQueue } from '../../../shared/serial.ts';
 import { fileExists } from '../../base/files.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
@@ -25,6 +25,7 @@ interface Receipt {
 export class OrderReceipts {
   readonly #path = join(runtime().userDataDir, 'order-receipts.json');
   readonly #writes = new SerialQueue();
+  readonly #reports = new KeyedQueue();
   readonly #receipts = new Map<string, Receipt>();
   readonly #delivered = new Set<string>();
 
@@ -62,15 +63,19 @@ export class OrderReceipts {
     await this.#save();
   }
 
+  /** For an order that is there. */
   async report(key: string): Promise<void> {
-    const receipt = this.#receipts.get(key);
-    if (!receipt) return;
+    if (!this.#receipts.has(key)) return;
     this.#delivered.add(key);
-    const { qk_id, orderCode } = receipt;
-    const record = { qk_id, orderCode };
-    if (await reportToWeb(config.bridgeReceivedUrl, record, 'received', { orderCode }, this.logger)) {
-      await this.forget(key);
-    }
+    await this.#reports.run(key, async () => {
+      const receipt = this.#receipts.get(key);
+      if (!receipt) return;
+      const { qk_id, orderCode } = receipt;
+      const record = { qk_id, orderCode };
+      if (await reportToWeb(config.bridgeReceivedUrl, record, 'received', { orderCode }, this.logger)) {
+        await this.forget(key);
+      }
+    });
   }
 
   async reportWaiting(): Promise<void> {
