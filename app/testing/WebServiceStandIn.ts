@@ -139,6 +139,11 @@ export class WebServiceStandIn extends SocketStandIn {
     this.send({ type: 'SERVER.DOWNLOAD_KEY', ...file, qk_id: this.#qkId });
   }
 
+  /** Whether an order or a customer's file has been reported as fetched. */
+  isFetched({ orderCode, content_code }: Body): boolean {
+    return this.#fetched.has(orderCode ?? content_code);
+  }
+
   /** The next request to this address is answered so. */
   answerNext(endpoint: Endpoint, status: number, body: Body = {}): void {
     this.#scripted.push({ endpoint, status, body });
@@ -202,12 +207,12 @@ export class WebServiceStandIn extends SocketStandIn {
       case 'connect':
         return { success: true, public_ip: '203.0.113.7' };
       case 'check_download':
-        return { orders: this.orders.filter(({ orderCode }) => !this.#fetched.has(orderCode)) };
+        return { orders: this.orders.filter((order) => !this.isFetched(order)) };
       case 'received':
         this.#fetched.add(body['orderCode']);
         return { ok: true };
       case 'intake_pending':
-        return { files: this.intakeFiles.filter(({ content_code }) => !this.#fetched.has(content_code)) };
+        return { files: this.intakeFiles.filter((file) => !this.isFetched(file)) };
       case 'intake_status':
         if (body['status'] === 'done') this.#fetched.add(body['content_code']);
         return { ok: true };

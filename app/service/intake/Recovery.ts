@@ -27,7 +27,6 @@ export class Recovery {
   }
 
   async run(reason: string): Promise<void> {
-    clearTimeout(this.#timer);
     if (this.#isRunning) {
       this.#isPending = true;
       return;

@@ -12,6 +12,7 @@ import type { CustomerFolders } from '../folders/CustomerFolders.ts';
 import { uniqueIntakeName } from '../folders/freeNames.ts';
 import { writeIntakeMemo } from '../folders/memoFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import { intakeResultKey } from '../records/keys.ts';
 import { Semaphore } from '../Semaphore.ts';
 import type { ReceivedFile } from '../steps.ts';
 import { type AnnouncedFile, announcedFile } from './announcedFile.ts';
@@ -155,13 +156,21 @@ export class CustomerDownloads {
 
     claim.isStored = true;
     this.#storedSinceAsked.add(key);
-    const path = join(download.targetDir, stored.name);
-    const facts = { submit_id: download.submitId, content_code: contentCode, file: path };
-    logger.log(`[R2Service] ${download.label} 완료:`, facts);
+    const { targetDir, memo, submittedAt, order } = download;
+    const path = join(targetDir, stored.name);
+    logger.log(`[R2Service] ${download.label} 완료:`, {
+      submit_id: download.submitId,
+      content_code: contentCode,
+      path,
+    });
+    jobs.update(jobId, { file: stored.name, path });
+    // The web service doesn't name the file again once it is done: what isn't written by then is lost in a crash.
+    await writeIntakeMemo(this.core, targetDir, memo, submittedAt);
+    if (order.reaccept) await this.folders.markReacceptFolder(targetDir, order.reaccept);
+    await this.core.results.save(intakeResultKey(download.submitId, targetDir));
     await report('done');
-    await writeIntakeMemo(this.core, download.targetDir, download.memo, download.submittedAt);
     this.#handOn(download, path, stored.name); // Before the job ends, or its batch could end in between.
-    jobs.finish(jobId, 'done', null, { file: stored.name, path });
+    jobs.finish(jobId, 'done');
   }
 
   async #fetch({ key, signedUrl, fileName, targetDir }: Download): Promise<{ name: string }> {

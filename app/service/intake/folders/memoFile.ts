@@ -1,9 +1,8 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { intakeText } from '../../../shared/intake/announcement.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
-import { replaceFile } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 
 const MOST_CHARACTERS = 10_000;
@@ -42,7 +41,7 @@ export async function writeIntakeMemo(
       for (let number = 0; number < MOST_MEMOS; number += 1) {
         const path = join(targetDir, `${stem}${number ? ` (${number})` : ''}.txt`);
         const there = await contentOf(path);
-        if (there === null) await replaceFile(path, content);
+        if (there === null) await writeWhole(path, content);
         if (there === null || there === content) return path;
       }
       throw new Error('메모 파일 이름 후보 소진');
@@ -58,6 +57,18 @@ async function contentOf(path: string): Promise<string | null> {
     return await readFile(path, 'utf8');
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+/** What an application that is killed leaves of it, the next one takes away: it writes the same note. */
+async function writeWhole(path: string, content: string): Promise<void> {
+  const temporary = `${path}.tmp`;
+  try {
+    await writeFile(temporary, content, { flush: true });
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
     throw error;
   }
 }

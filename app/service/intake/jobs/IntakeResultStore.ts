@@ -157,13 +157,30 @@ export class IntakeResultStore {
     return [...new Set([...stored, ...this.#records.keys()])];
   }
 
+  /** Before something that only the record tells of when the application is killed right after. */
+  save(key: string | null): Promise<void> {
+    if (!key) return Promise.resolve();
+    clearTimeout(this.#writes.get(key));
+    this.#writes.delete(key);
+    return this.#run(key, undefined, async () => {
+      const record = this.#records.get(key);
+      if (!record) return;
+      try {
+        await this.#write(record);
+      } catch (error) {
+        this.#writeSoon(key, WRITE_DEBOUNCE_MAX_MS);
+        throw error;
+      }
+    });
+  }
+
   /** Writes down everything that still waits. */
   async flush(): Promise<void> {
     await this.init();
     for (let round = 0; round < MOST_FLUSH_ROUNDS; round += 1) {
       await this.#tasks.settled();
       if (this.#writes.size === 0) return;
-      for (const key of [...this.#writes.keys()]) this.#writeNow(key);
+      for (const key of [...this.#writes.keys()]) void this.save(key);
     }
   }
 
@@ -241,22 +258,7 @@ export class IntakeResultStore {
 
   #writeSoon(key: string, delayMs: number): void {
     if (this.#writes.has(key)) return;
-    this.#writes.set(key, setTimeout(() => this.#writeNow(key), delayMs).unref());
-  }
-
-  #writeNow(key: string): void {
-    clearTimeout(this.#writes.get(key));
-    this.#writes.delete(key);
-    void this.#run(key, undefined, async () => {
-      const record = this.#records.get(key);
-      if (!record) return;
-      try {
-        await this.#write(record);
-      } catch (error) {
-        this.#writeSoon(key, WRITE_DEBOUNCE_MAX_MS);
-        throw error;
-      }
-    });
+    this.#writes.set(key, setTimeout(() => void this.save(key), delayMs).unref());
   }
 
   async #write(record: IntakeResultRecord): Promise<void> {
