@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -105,13 +105,12 @@ test('a record that can’t be read just now is not written over, and one that i
   await before.results.flush();
   const path = join(folder, month, '9.json');
   await rename(path, `${path}.kept`);
-  await mkdir(path);
+  await symlink(path, path); // It leads to itself: there is something that can't be read.
   await writeFile(join(folder, month, '10.json'), '{"files":{"a"');
 
   const { results, jobs, warnings } = run();
   for (const id of ['9', '10']) jobs.finish(jobs.add('download', { file: 'b', intake: submission(id) }), 'done');
   await wait(50);
-  await rename(path, `${path}.folder`);
   await rename(`${path}.kept`, path);
   await results.flush();
   expect(Object.keys((await results.load('9'))!.files)).toEqual(['a', 'b']);
