@@ -68,7 +68,7 @@ function flatten(pdf: mupdf.PDFDocument, onPage: (page: number) => void): Flatte
     const printed = annotations.filter((annotation) => mayBePrinted(annotation, layers));
     if (!printed.length) continue;
     const loaded = pdf.loadPage(index);
-    giveAppearances(loaded);
+    giveAppearances(loaded, (annotation) => mayBePrinted(annotation, layers));
     loaded.destroy();
     const drawings = new Map(printed.map((annotation) => [annotation, drawingOf(annotation, page)]));
     const drawn = printed.filter((annotation) => drawings.get(annotation)?.paints);
@@ -107,9 +107,11 @@ const subtypeOf = (annotation: mupdf.PDFObject) => annotation.get('Subtype').toS
 const isField = (annotation: mupdf.PDFObject) => subtypeOf(annotation) === '/Widget';
 const isPopup = (annotation: mupdf.PDFObject) => subtypeOf(annotation) === '/Popup';
 
-/** A link has the flag as well, but nothing to print. */
 function mayBePrinted(annotation: mupdf.PDFObject, layers: Layers): boolean {
-  return isPrinted(annotation) && subtypeOf(annotation) !== '/Link' && !layers.find(annotation.get('OC'))?.isHidden;
+  const subtype = subtypeOf(annotation);
+  // A link has the flag as well, but nothing to print. Each reader has a sign of its own for a note that brings none.
+  if (subtype === '/Link' || (subtype === '/Text' && !annotation.get('AP').isDictionary())) return false;
+  return isPrinted(annotation) && !layers.find(annotation.get('OC'))?.isHidden;
 }
 
 interface Drawing {

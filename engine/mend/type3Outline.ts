@@ -4,7 +4,7 @@ import { entriesOf } from '../pdf/objects.ts';
 import { comparePages, type PageDifference } from '../rewrite/comparePages.ts';
 import { editContents } from '../rewrite/editContents.ts';
 import { FixFailure } from '../rewrite/FixFailure.ts';
-import type { Revisions } from '../rewrite/Revisions.ts';
+import type { Revised, Revisions } from '../rewrite/Revisions.ts';
 import { failureOf, type MendedPart } from './MendedPart.ts';
 import { FontWidths } from './type3/FontWidths.ts';
 import { TextOutliner } from './type3/TextOutliner.ts';
@@ -14,22 +14,41 @@ import { Type3Font } from './type3/Type3Font.ts';
 const MOST_OVER = 0.1;
 const MOST_MEAN = 0.5;
 
+/** How much finer than it is compared a page is drawn. */
+const FINE = 3;
+const FINEST = 6;
+
 /**
  * Turns letters that a font holds as drawings into plain drawings: such fonts slow down some presses, or stop them.
  * The text can't be searched any more.
  */
 export function outlineType3Text(revisions: Revisions): MendedPart {
-  const differences: PageDifference[] = [];
+  const differences = new Map<number, PageDifference>();
+  const compare = (files: Revised, pages: readonly number[], finer: number) => {
+    let done = 0;
+    const onPage = (difference: PageDifference) => {
+      differences.set(difference.page, difference);
+      revisions.progress('type3_check', ++done, pages.length);
+    };
+    comparePages(files, pages, onPage, { finer });
+  };
+  const badPages = () => [...differences.values()].filter(({ over, mean }) => over > MOST_OVER || mean > MOST_MEAN);
+  const outlineIn = (pdf: mupdf.PDFDocument, hasRoundWidths: boolean) =>
+    outline(pdf, hasRoundWidths, (page) => revisions.progress('type3_outline', page, pdf.countPages()));
   try {
     const action = revisions.revise(
-      (pdf) => outline(pdf, (page) => revisions.progress('type3_outline', page, pdf.countPages())),
+      (pdf) => outlineIn(pdf, false),
       (files, { pages = [] }) => {
-        const onPage = (difference: PageDifference) => {
-          differences.push(difference);
-          revisions.progress('type3_check', differences.length, pages.length);
-        };
-        comparePages(files, pages, onPage, { finer: 3 });
-        const bad = differences.filter(({ over, mean }) => over > MOST_OVER || mean > MOST_MEAN);
+        compare(files, pages, FINE);
+        const suspects = badPages().map(({ page }) => page);
+        // The library rounds widths, and long lines of the former text end elsewhere than in print.
+        if (suspects.length) {
+          revisions.tryOut(
+            (pdf) => outlineIn(pdf, true),
+            (draft) => compare(draft, suspects, FINEST),
+          );
+        }
+        const bad = badPages();
         if (!bad.length) return;
         const { over, mean } = greatest(bad);
         const details = { bad: bad.length, bad_pages: bad.map(({ page }) => page), max_over_pct: over, max_mean: mean };
@@ -37,8 +56,8 @@ export function outlineType3Text(revisions: Revisions): MendedPart {
       },
     );
     if (!action) return {};
-    const { over, mean } = greatest(differences);
-    const verify = { type3_pages: differences.length, type3_max_over_pct: over, type3_max_mean: mean };
+    const { over, mean } = greatest([...differences.values()]);
+    const verify = { type3_pages: differences.size, type3_max_over_pct: over, type3_max_mean: mean };
     return { actions: [action], verify };
   } catch (error) {
     return { type3_failed: failureOf(error, ['render_mismatch', 'unsupported', 'remaining', 'timeout']) };
@@ -50,12 +69,17 @@ function greatest(differences: readonly PageDifference[]): { over: number; mean:
   return { over: greatestOf('over'), mean: greatestOf('mean') };
 }
 
-function outline(pdf: mupdf.PDFDocument, onPage: (page: number) => void): StructureAction | undefined {
+function outline(
+  pdf: mupdf.PDFDocument,
+  hasRoundWidths: boolean,
+  onPage: (page: number) => void,
+): StructureAction | undefined {
   const fonts = new Map<number, Type3Font | FontWidths>();
   const fontOf = (object: mupdf.PDFObject) => {
     const number = object.asIndirect() || -Number(object.pointer); // One that stands inside another has no number.
     let font = fonts.get(number);
-    if (!font) fonts.set(number, (font = isType3(object) ? new Type3Font(pdf, object) : new FontWidths(object)));
+    if (!font)
+      fonts.set(number, (font = isType3(object) ? new Type3Font(pdf, object, hasRoundWidths) : new FontWidths(object)));
     return font;
   };
   const counts = { glyphs: 0, forms: 0, hidden: 0 };

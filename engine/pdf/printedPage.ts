@@ -46,10 +46,10 @@ export function isPrinted(annotation: mupdf.PDFObject): boolean {
 }
 
 /** Some programs leave it to the reader how a comment or a field looks. */
-export function giveAppearances(page: mupdf.PDFPage): void {
+export function giveAppearances(page: mupdf.PDFPage, isWanted = isPrinted): void {
   for (const annotation of [...page.getAnnotations(), ...page.getWidgets()]) {
     const object = annotation.getObject();
-    if (!isPrinted(object) || object.get('AP').isDictionary()) continue;
+    if (!isWanted(object) || object.get('AP').isDictionary()) continue;
     annotation.setFlags(annotation.getFlags()); // The library draws what has changed.
     annotation.update();
   }

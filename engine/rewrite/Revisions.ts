@@ -10,6 +10,12 @@ import { FixFailure } from './FixFailure.ts';
 /** The contents of streams by their object numbers, each made when it is written. */
 export type LaterContents = Map<number, () => Uint8Array>;
 
+/** Answers what it changed; nothing where there was nothing to change. */
+export type Change<Found> = (pdf: mupdf.PDFDocument, later: LaterContents) => Found | undefined;
+
+/** Throws where the change must not stay. */
+export type Proof<Found> = (files: Revised, found: Found) => void;
+
 export interface Revised {
   former: string;
   revised: string;
@@ -64,28 +70,19 @@ export class Revisions {
    * Writes the document anew with what `change` changes in it, unless that answers nothing. It stays when `prove` does
    * not throw.
    */
-  revise<Found>(
-    change: (pdf: mupdf.PDFDocument, later: LaterContents) => Found | undefined,
-    prove: (files: Revised, found: Found) => void,
-  ): Found | undefined {
+  revise<Found>(change: Change<Found>, prove: Proof<Found>): Found | undefined {
     const former = this.#latest;
-    const revised = `${this.#work.output}.${++this.#count}.tmp`;
-    const found = withPdf(former, (pdf) => {
-      const later: LaterContents = new Map();
-      const found = change(pdf, later);
-      if (found !== undefined) this.#write(pdf, later, revised);
-      return found;
-    });
+    const found = this.#draft(change, prove);
     if (found === undefined) return undefined;
-    try {
-      prove({ former, revised }, found);
-    } catch (error) {
-      rmSync(revised, { force: true });
-      throw error;
-    }
-    this.#latest = revised;
+    this.#latest = found.file;
     if (former !== this.#work.input) rmSync(former);
-    return found;
+    return found.found;
+  }
+
+  /** The same only to look at it: the document stays as it was. */
+  tryOut<Found>(change: Change<Found>, look: Proof<Found>): void {
+    const draft = this.#draft(change, look);
+    if (draft) rmSync(draft.file);
   }
 
   /** The latest revision becomes the output. */
@@ -97,6 +94,25 @@ export class Revisions {
   /** Leaves nothing but what was published. */
   discard(): void {
     if (this.#latest !== this.#work.input) rmSync(this.#latest, { force: true });
+  }
+
+  #draft<Found>(change: Change<Found>, prove: Proof<Found>): { file: string; found: Found } | undefined {
+    const former = this.#latest;
+    const revised = `${this.#work.output}.${++this.#count}.tmp`;
+    const found = withPdf(former, (pdf) => {
+      const later: LaterContents = new Map();
+      const found = change(pdf, later);
+      if (found !== undefined) this.#write(pdf, later, revised);
+      return found;
+    });
+    if (found === undefined) return undefined;
+    try {
+      prove({ former, revised }, found);
+      return { file: revised, found };
+    } catch (error) {
+      rmSync(revised, { force: true });
+      throw error;
+    }
   }
 
   #write(pdf: mupdf.PDFDocument, later: LaterContents, path: string): void {

@@ -29,6 +29,8 @@ export interface Comparing {
 const PIXELS = 1_200_000;
 const FINEST = 8;
 const GREAT_DIFFERENCE = 64;
+/** In degrees. */
+const ASKEW = 0.1;
 
 /** Draws pages, counted from 1, of both files as they leave a printer, with everything up to the edge of the medium. */
 export function comparePages(
@@ -63,12 +65,14 @@ class PagePicture {
   readonly #matrix: mupdf.Matrix;
 
   constructor(pdf: mupdf.PDFDocument, number: number, finer: number) {
+    const object = pdf.findPage(number - 1);
+    object.put('CropBox', object.getInheritable('MediaBox')); // Presses print what readers cut off.
     const page = pdf.loadPage(number - 1);
-    const [left, top, right, bottom] = page.getBounds('MediaBox');
+    const [left, top, right, bottom] = page.getBounds();
     // A page that is drawn finer becomes smaller in turn, or it would take too long.
     const scale = Math.min(FINEST, Math.sqrt((PIXELS * finer) / ((right - left) * (bottom - top))));
-    const toPixels = mupdf.Matrix.scale(scale, scale);
-    this.#picture = page.toPixmap(toPixels, mupdf.ColorSpace.DeviceRGB, false, true, 'Print', 'MediaBox');
+    const toPixels = mupdf.Matrix.concat(mupdf.Matrix.scale(scale, scale), mupdf.Matrix.rotate(finer > 1 ? ASKEW : 0));
+    this.#picture = page.toPixmap(toPixels, mupdf.ColorSpace.DeviceRGB, false, true, 'Print');
     this.#finer = finer;
     this.width = Math.floor(this.#picture.getWidth() / finer);
     this.height = Math.floor(this.#picture.getHeight() / finer);

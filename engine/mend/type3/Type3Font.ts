@@ -29,7 +29,12 @@ export class Type3Font {
   readonly #names = new Map<number, string>();
   readonly #shapes = new Map<string, GlyphShape | undefined>();
 
-  constructor(pdf: mupdf.PDFDocument, font: mupdf.PDFObject) {
+  /** `hasRoundWidths`: its letters stand where the PDF library draws them, which rounds their widths down. */
+  constructor(
+    pdf: mupdf.PDFDocument,
+    font: mupdf.PDFObject,
+    readonly hasRoundWidths: boolean,
+  ) {
     this.#pdf = pdf;
     this.#font = font;
     this.#widths = new FontWidths(font);
@@ -50,7 +55,13 @@ export class Type3Font {
   measure(text: Uint8Array): { code: number; width: number; isBlank: boolean }[] {
     const letters =
       this.#widths.measure(text) ?? Array.from(text, (code) => ({ code, width: 0, isBlank: code === 32 }));
-    return letters.map((letter) => ({ ...letter, width: letter.width * this.matrix[0] }));
+    return letters.map((letter) => ({ ...letter, width: this.#widthInText(letter.width) }));
+  }
+
+  #widthInText(width: number): number {
+    const [scale] = this.matrix;
+    if (!this.hasRoundWidths) return width * scale;
+    return Math.trunc(Math.fround(Math.fround(Math.fround(scale) * Math.fround(width)) * 1000)) / 1000;
   }
 
   /** Nothing for a blank. */
