@@ -1,8 +1,9 @@
 import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { isInsideDir } from '../../base/paths.ts';
 import { runtime } from '../../base/runtime.ts';
-import { checkDirectFiles, isInsideDir } from './directFiles.ts';
+import { checkDirectFiles } from './directFiles.ts';
 
 const folder = join(runtime().userDataDir, 'user');
 const managed = join(runtime().userDataDir, 'managed');

@@ -1,6 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
-import { basename, extname, isAbsolute, relative, resolve, sep } from 'node:path';
+import { basename, extname, resolve } from 'node:path';
 import { DIRECT_EXTS, DIRECT_MAX_FILE_BYTES } from '../../../shared/intake/directIntake.ts';
+import { comparable, isInsideDir } from '../../base/paths.ts';
 
 /** A file of the user's that may be put in by hand. */
 export interface DirectFile {
@@ -50,13 +51,6 @@ export async function checkDirectFiles(
   };
 }
 
-/** A folder counts as inside itself. */
-export function isInsideDir(child: string, parent: string, ignoresCase = process.platform === 'win32'): boolean {
-  if (!child || !parent) return false;
-  const way = relative(comparable(parent, ignoresCase), comparable(child, ignoresCase));
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
-
 async function checkFile(
   given: unknown,
   managed: readonly string[],
@@ -84,9 +78,4 @@ async function withRealPaths(folders: readonly string[]): Promise<string[]> {
 
 function realPathOf(path: string): Promise<string> {
   return realpath(path).catch(() => resolve(path));
-}
-
-function comparable(path: string, ignoresCase = process.platform === 'win32'): string {
-  const whole = resolve(path);
-  return ignoresCase ? whole.toLowerCase() : whole;
 }
