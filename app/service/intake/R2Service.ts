@@ -55,7 +55,8 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     });
     this.#views = new ResultViews(core, this.#folders);
     this.#originals = new Originals(core);
-    this.#inspection = new Inspection(core, this.#originals);
+    // The web service hears nothing of inspections, and is not asked about them.
+    this.#inspection = new Inspection(core, this.#originals, { ask: async () => ({}), sendSummary: () => undefined });
     this.#coverSheets = new CoverSheets(core);
     this.#archives = new Archives(core, this.#originals, (order) => this.#inspection.queue(order));
     const next = {
@@ -74,6 +75,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   /** What has to be fetched may take hours: nobody waits for that. */
   override async start(): Promise<void> {
     await this.#core.results.init();
+    await this.#inspection.start();
     await this.#archives.start();
     await this.#direct.start();
     void this.#catchUp();

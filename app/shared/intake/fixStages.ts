@@ -1,6 +1,6 @@
 import type { FixOutcome, StructureFixes } from './fixCommands.ts';
 import type { FontFixes } from './fontfixCommand.ts';
-import type { ColourFixes } from './spot2cmykCommand.ts';
+import type { ColourFixes, Type3RgbFix } from './spot2cmykCommand.ts';
 
 /** The stages through which a file is mended, in their order. */
 export const FIX_STAGES = ['structfix', 'fontfix', 'spot2cmyk'] as const;
@@ -14,7 +14,12 @@ export type StageResult<Fixes = object> = Pick<Partial<FixOutcome>, 'code' | 're
 
 export type StructureStage = StageResult<StructureFixes>;
 export type FontStage = StageResult<FontFixes>;
-export type ColourStage = StageResult<ColourFixes>;
+export type ColourStage = StageResult<
+  Omit<ColourFixes, 'type3_rgb'> & {
+    /** Where the stage did not run, this only says that it was to do that too. */
+    type3_rgb: Type3RgbFix | { status: 'exists' | 'skipped_damaged' };
+  }
+>;
 
 /** The one fixed copy of a received file. */
 export interface FinalCopy {

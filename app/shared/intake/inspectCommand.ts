@@ -53,7 +53,8 @@ export interface InspectionInfo {
 }
 
 export interface StructureCheck {
-  deep_check: 'done' | 'timeout' | 'skipped';
+  /** "killed": the application ended the engine before it. */
+  deep_check: 'done' | 'timeout' | 'skipped' | 'killed';
   /** How often the first reader had to mend something before it could open the file. */
   open_warnings: number;
   benign_repairs: number;

@@ -16,15 +16,15 @@ export async function uniqueFileName(folder: string, name: string, ending = ''):
 
 /**
  * The same for a received file. A name that was used once stays used, also when the file itself was moved or deleted: its
- * copies must never be taken for those of another file.
+ * copies must never be taken for those of another file. A file that gets another name can keep its `own`.
  */
-export async function uniqueIntakeName(folder: string, name: string): Promise<string> {
-  const [free] = await uniqueIntakeNames(folder, [name]);
+export async function uniqueIntakeName(folder: string, name: string, own?: string): Promise<string> {
+  const [free] = await uniqueIntakeNames(folder, [name], own);
   return free!;
 }
 
 /** For files that are received together: none gets the name of another one. */
-export async function uniqueIntakeNames(folder: string, names: readonly string[]): Promise<string[]> {
+export async function uniqueIntakeNames(folder: string, names: readonly string[], own?: string): Promise<string[]> {
   const entries = await entriesOf(folder);
   const here = namesOf(entries);
   const aside = entries.filter(
@@ -32,7 +32,7 @@ export async function uniqueIntakeNames(folder: string, names: readonly string[]
   );
   const putAside = namesOf((await Promise.all(aside.map((entry) => entriesOf(join(folder, entry.name))))).flat());
   const isTaken = (name: string) =>
-    [name, ...relativesOf(name)].some((each) => here.has(keyOf(each))) || putAside.has(keyOf(name));
+    name !== own && ([name, ...relativesOf(name)].some((each) => here.has(keyOf(each))) || putAside.has(keyOf(name)));
 
   const free: string[] = [];
   const turn = inTurns();

@@ -1,29 +1,74 @@
+import { join } from 'node:path';
+import { messageOf } from '../../../shared/errors.ts';
+import { FIX_STAGES } from '../../../shared/intake/fixStages.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
+import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import type { Originals } from '../originals/Originals.ts';
 import type { InspectionOrder } from '../steps.ts';
+import { IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
+import { type InspectionSteps, inspectFile } from './inspectFile.ts';
+import { tidyUpFixes } from './makeFixedCopy.ts';
+import { type AskOfSubmission, SiblingSearch } from './SiblingSearch.ts';
 
-/** What happens to a received PDF or Illustrator file. None is inspected yet: they pass as they do with inspection off. */
+/** What the web service is asked, and told. */
+interface WebSteps {
+  ask: AskOfSubmission;
+  sendSummary: InspectionSteps['sendSummary'];
+}
+
+/** Every received PDF and Illustrator file passes through here, one at a time, whoever sent it. */
 export class Inspection {
   readonly #files = new SerialQueue();
+  readonly #sameFiles: IntakeSameFileIndex;
+  readonly #steps: InspectionSteps;
+  readonly #siblings: SiblingSearch;
 
   constructor(
     private readonly core: IntakeCore,
-    private readonly originals: Originals,
-  ) {}
+    originals: InspectionSteps['originals'],
+    { ask, sendSummary }: WebSteps,
+  ) {
+    this.#sameFiles = new IntakeSameFileIndex(join(runtime().userDataDir, 'intake-same-file'), core.logger);
+    this.#steps = { originals, sameFiles: this.#sameFiles, sendSummary };
+    this.#siblings = new SiblingSearch(core, ask);
+  }
+
+  /** Clears up after an application that was killed in the middle of a file. */
+  async start(): Promise<void> {
+    void this.#sameFiles.prune();
+    await tidyUpFixes().catch((error) => {
+      this.core.logger.warn('[R2Service] 중단된 보정 정리 실패:', messageOf(error));
+    });
+  }
 
   /** Nobody waits for it, and it never fails. */
-  queue({ ref, policy, pdfPath, targetDir, archive }: InspectionOrder): void {
-    const { fileKey, file, folder, intake, contentCode } = ref;
-    const jobId = this.core.jobs.add('inspect', { fileKey, file, folder, path: pdfPath, intake, contentCode });
-    void this.#files.run(async () => {
-      this.core.jobs.drop(jobId);
-      const type = isAiName(pdfPath) ? 'other' : 'pdf';
-      const fromArchive = archive !== undefined;
-      await this.originals.placeAndApply({ policy, filePath: pdfPath, targetDir, type, fromArchive, ref });
-      await this.core.results.markProcessed(ref);
-      archive?.ended(null);
+  queue(order: InspectionOrder): void {
+    const { origName: _, ...about } = order.ref;
+    const jobId = this.core.jobs.add('inspect', { ...about, path: order.pdfPath });
+    void this.#enter(order, jobId);
+  }
+
+  async #enter(order: InspectionOrder, jobId: string): Promise<void> {
+    // What is to be done with it goes by files that may still be on their way. No other file waits for them.
+    const aiSibling = isAiName(order.pdfPath) ? await this.#siblings.find(order) : null;
+    await this.#files.run(() => this.#inspect({ ...order, jobId, aiSibling }));
+  }
+
+  async #inspect(file: Parameters<typeof inspectFile>[2]): Promise<void> {
+    const { ref, archive } = file;
+    const recordPath = await inspectFile(this.core, this.#steps, file).catch((error) => {
+      const reason = messageOf(error);
+      this.core.logger.warn('[R2Service] PDF 검사 처리 실패(다운로드는 정상):', { file: ref.file, reason });
+      const ofFile = this.core.jobs.jobsWhere(({ fileKey }) => fileKey === ref.fileKey);
+      for (const { id, kind } of ofFile) {
+        if (kind === 'inspect' || FIX_STAGES.some((stage) => stage === kind)) {
+          this.core.jobs.finish(id, 'failed', { reason });
+        }
+      }
+      return null;
     });
+    await this.core.results.markProcessed(ref, archive ? null : recordPath);
+    archive?.ended(recordPath);
   }
 }

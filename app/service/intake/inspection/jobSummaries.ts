@@ -174,10 +174,11 @@ export function spotJobSummary(spot: ColourStage, finalName: string | null): Sta
   });
 }
 
-function type3RgbSummary(fix: Type3RgbFix) {
-  const { status, found = 0, fixed = 0, unfixed = 0, method = null, profile = null, code = null, colors = [] } = fix;
+function type3RgbSummary({ status, ...fix }: NonNullable<ColourStage['type3_rgb']>) {
+  const known: Partial<Type3RgbFix> = fix;
+  const { found = 0, fixed = 0, unfixed = 0, method = null, profile = null, code = null, colors = [] } = known;
   return {
-    ...{ status, found, fixed, unfixed, method, profile, profileIssue: fix.profile_issue ?? null, code },
+    ...{ status, found, fixed, unfixed, method, profile, profileIssue: known.profile_issue ?? null, code },
     colors: colors.slice(0, 3).map(({ rgb, cmyk, uses }) => ({ rgb, cmyk, uses })),
   };
 }

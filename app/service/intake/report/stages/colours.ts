@@ -1,5 +1,4 @@
 import type { ColourStage } from '../../../../shared/intake/fixStages.ts';
-import type { Type3RgbFix } from '../../../../shared/intake/spot2cmykCommand.ts';
 import { glyphColorLabel, type3RgbProfileLabel } from '../findings/type3.ts';
 import { inBrackets } from '../text.ts';
 import { CONTINUED, NOT_IN_COPY } from './lines.ts';
@@ -54,7 +53,7 @@ function spotOnlyItems(spot: ColourStage, included: boolean): string[] {
   return [`${SPOTS} 실패 — ${reason || '알 수 없는 오류'} (보정본에 넣지 않음)`];
 }
 
-function type3RgbItems(fix: Type3RgbFix, included: boolean, outlined: boolean): string[] {
+function type3RgbItems(fix: NonNullable<ColourStage['type3_rgb']>, included: boolean, outlined: boolean): string[] {
   const colour = glyphColorLabel(outlined);
   const places = (count: number | undefined) => (outlined ? `글자 ${count ?? '?'}개` : `${count ?? '?'}곳`);
   switch (fix.status) {

@@ -1,0 +1,62 @@
+import { once } from 'node:events';
+import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
+import { messageOf } from '../../shared/errors.ts';
+import { answerWithin } from '../../shared/timeLimit.ts';
+import { EngineEnded } from '../engine/EngineEnded.ts';
+import { hasEnded } from '../engine/engineProcesses.ts';
+import { spawnPython } from '../engine/spawnPython.ts';
+
+/** A process that was killed is gone in moments, unless it is stuck in a drive that doesn't answer. */
+const END_LIMIT_MS = 15_000;
+
+export interface IntakeEngineRun {
+  /** What the engine said last of how it went; it counts, however the process ended after it. */
+  answer: EngineMessage | undefined;
+  /** Why the process ended badly. */
+  failure: string | null;
+  /** False: this engine has no such command. */
+  isKnown: boolean;
+}
+
+interface IntakeCommand {
+  payload: { type: string; [field: string]: unknown };
+  /** The run's name in the log; the payload stays out of it, for it names customers. */
+  label: string;
+  limitMs: number;
+  onProgress?: ((progress: EngineMessage) => void) | undefined;
+}
+
+/**
+ * Runs a command in a process of its own, since a large file may take minutes. It never fails, and at its end the process
+ * is gone and writes nothing more. When the application closes in the middle of it, nobody hears of it again: half a run
+ * must not pass for a result.
+ */
+export async function runIntakeEngine({
+  payload,
+  label,
+  limitMs,
+  onProgress,
+}: IntakeCommand): Promise<IntakeEngineRun> {
+  let answer: EngineMessage | undefined;
+  let isKnown = true;
+  const { promise, child } = spawnPython({
+    payload: payload as EnginePayload,
+    label,
+    timeout: limitMs,
+    logArgs: false,
+    onMessage: (message) => {
+      if (typeof message.ok === 'boolean') answer = message;
+      else if (message.progress) onProgress?.(message);
+    },
+    onStderr: (line) => {
+      if (line.includes(`not type '${payload.type}'`)) isKnown = false;
+    },
+  });
+  const error = await promise.then(
+    () => null,
+    (error: unknown) => error,
+  );
+  if (error instanceof EngineEnded && error.onPurpose) return new Promise(() => undefined);
+  if (child.pid && !hasEnded(child)) await answerWithin(END_LIMIT_MS, once(child, 'exit')).catch(() => undefined);
+  return { answer, failure: error === null ? null : messageOf(error), isKnown };
+}
