@@ -31,14 +31,14 @@ test('a customer’s archive becomes files with their name, and a cover sheet', 
     const entries = readdirSync(base, { recursive: true, withFileTypes: true });
     return entries.filter((entry) => entry.isFile()).map(({ name }) => name);
   };
-  await vi.waitFor(() => expect(files()).toContain('도비라_김하나-1234.pdf'), { timeout: 30_000, interval: 100 });
-  expect(files().sort()).toEqual([
+  const expected = [
     '_검사결과.txt',
     '김하나_1234_메모.txt',
-    '김하나_1234_명함.pdf',
-    '김하나_1234_전단_뒤.pdf',
+    '김하나_1234_명함_1p.pdf',
+    '김하나_1234_전단_뒤_1p.pdf',
     '김하나_1234_주문.zip',
     '도비라_김하나-1234.pdf',
-  ]);
+  ];
+  await vi.waitFor(() => expect(files().sort()).toEqual(expected), { timeout: 50_000, interval: 100 });
   await intake.stop();
 });

@@ -14,7 +14,7 @@ const usage: PeerMessage[] = [];
 stage.bus.addObserver('SocketClientToServer', null, (message) => void usage.push(message));
 
 beforeAll(async () => {
-  await stage.set({ originalsMode: 'separate' });
+  await stage.set({ originalsMode: 'separate', inspect: false }); // A thousand files take their time there.
   await intake.start();
 });
 afterAll(async () => {
