@@ -1,15 +1,24 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as mupdf from 'mupdf';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
+import { killEngineProcesses } from '../../engine/engineProcesses.ts';
+import { spawnPython } from '../../engine/spawnPython.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { Originals } from '../originals/Originals.ts';
 import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
 import type { InspectionOrder } from '../steps.ts';
 import { Inspection } from './Inspection.ts';
+
+vi.mock('../../engine/spawnPython.ts', async (original) => {
+  const real = await original<typeof import('../../engine/spawnPython.ts')>();
+  return { ...real, spawnPython: vi.fn(real.spawnPython) };
+});
 
 let stage: ReturnType<typeof intakeStage>;
 let inspection: Inspection;
@@ -25,33 +34,38 @@ beforeEach(async () => {
     sendSummary: (recordPath) => void reported.push(recordPath),
   });
   customer = join(stage.base, 'Kim');
+  submitId = `S${++submissions}`;
   mkdirSync(customer);
 });
 
 let codes = 0;
+let submissions = 0;
+let submitId: string;
 
-/** Queues a file that has just come to lie in the customer's folder. */
-function receive(file: string, content: Uint8Array, order: Partial<InspectionOrder> = {}): void {
+/** A file that has just come to lie in the customer's folder. */
+function received(file: string, content: Uint8Array, more: Partial<InspectionOrder> = {}): InspectionOrder {
   const pdfPath = join(customer, file);
   writeFileSync(pdfPath, content);
-  const intake = intakeFolderRef('Kim', '2026-11-05 05:30:00', null, 'S1');
+  const intake = intakeFolderRef('Kim', '2026-11-05 05:30:00', null, submitId);
   const about = { file, folder: customer, intake, contentCode: `c${++codes}`, origName: file };
   const fileKey = stage.core.jobs.add('download', { ...about, path: pdfPath });
   const policy: OriginalsPolicy = {
     ...{ mode: 'keep', retention: true, retentionDays: 7, downgraded: false, baseDir: stage.base, unzip: true },
   };
-  inspection.queue({
-    ...{ pdfPath, targetDir: customer, contentCode: about.contentCode, submitId: 'S1', ref: { ...about, fileKey } },
-    ...{ policy, isOrder: true, productLabel: '', bundle: [], productOption: '', ...order },
-  });
   stage.core.jobs.finish(fileKey, 'done');
+  return {
+    ...{ pdfPath, targetDir: customer, contentCode: about.contentCode, submitId, ref: { ...about, fileKey } },
+    ...{ policy, isOrder: true, productLabel: '', bundle: [], productOption: '', ...more },
+  };
 }
+
+const receive = (...file: Parameters<typeof received>) => inspection.queue(received(...file));
 
 /** Waits until everything has been done to every file. */
 const processed = () =>
   vi.waitFor(
     async () => {
-      const files = Object.values((await stage.core.results.load('S1'))?.files ?? {});
+      const files = Object.values((await stage.core.results.load(submitId))?.files ?? {});
       expect(files.map((file) => file.processed)).toEqual(files.map(() => true));
     },
     { timeout: 50_000, interval: 50 },
@@ -126,4 +140,80 @@ test('the files of an order get their page counts, fixed copies, records and a r
     ['restricted_3p.pdf', 'caution', ['structfix']],
     ['logo_1p.ai', 'ok', ['structfix']],
   ]);
+});
+
+/** Lets the engine come to grief over files of these names. */
+function failOver(names: Readonly<Record<string, { command: string; signal: 'SIGSTOP' | 'SIGKILL' }>>): void {
+  const real = vi.mocked(spawnPython).getMockImplementation()!;
+  onTestFinished(() => void vi.mocked(spawnPython).mockImplementation(real));
+  vi.mocked(spawnPython).mockImplementation((options) => {
+    const { type, input = '' } = options.payload as { type: string; input?: string };
+    const fate = Object.entries(names).find(([name]) => input.includes(name))?.[1];
+    if (fate?.command !== type) return real(options);
+    const run = real({ ...options, timeout: 4000 });
+    process.kill(run.child.pid!, fate.signal);
+    return run;
+  });
+}
+
+test('an engine that hangs or dies harms no other file', async () => {
+  failOver({
+    hangs: { command: 'intake_inspect', signal: 'SIGSTOP' },
+    dies: { command: 'intake_inspect', signal: 'SIGKILL' },
+    unfixed: { command: 'intake_structfix', signal: 'SIGKILL' },
+  });
+  const page = new SmallPdf().page().bytes();
+  receive('hangs.pdf', page);
+  receive('dies.pdf', restricted(page));
+  receive('unfixed.pdf', restricted(new SmallPdf().page().page().bytes()));
+  receive('well.pdf', restricted(new SmallPdf().page().page().page().bytes()));
+  await processed();
+  expect(content()).toEqual([
+    INSPECT_REPORT_NAME,
+    'dies.pdf',
+    'hangs.pdf',
+    'unfixed_2p.pdf',
+    'well_3p.pdf',
+    'well_3p_보정.pdf',
+  ]);
+  expect(report().slice(3)).toEqual([
+    '[주의] dies.pdf',
+    '  - 검사 실패 — 직접 확인하세요',
+    '',
+    '[주의] hangs.pdf',
+    '  - 검사 실패 — 직접 확인하세요',
+    '',
+    '[주의] unfixed_2p.pdf',
+    '  - 편집 제한 암호가 걸려 있습니다(아웃라인·수정이 막힐 수 있음)',
+    '  - 구조 보정 실패 — 보정 프로그램이 도중에 끝남 (보정본에 넣지 않음)',
+    '',
+    '[주의] well_3p.pdf',
+    '  - 인쇄·편집 제한(암호 없이 열림) — 제한을 푼 보정본을 만들었습니다',
+    '  - 보정본: well_3p_보정.pdf (구조 보정)',
+    '  - 구조 보정: 편집·인쇄 제한 해제',
+    '',
+  ]);
+});
+
+test('an application that is killed in the middle of a fix leaves the received file and nothing else', async () => {
+  const pages = new SmallPdf();
+  for (let page = 0; page < 2000; page += 1) pages.page();
+  const order = received('large.pdf', restricted(pages.bytes()), { isOrder: false });
+  const script = `
+    const { importTypeScript } = await import('./tools/importTypeScript.js');
+    const { intakeStage } = await importTypeScript('app/service/intake/intakeStage.ts');
+    const { Originals } = await importTypeScript('app/service/intake/originals/Originals.ts');
+    const { Inspection } = await importTypeScript('app/service/intake/inspection/Inspection.ts');
+    const { core } = intakeStage();
+    new Inspection(core, new Originals(core), { sendSummary() {} }).queue(${JSON.stringify(order)});`;
+  const application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
+  const isWritten = () => expect(content()).toContainEqual(expect.stringMatching(/\.part/));
+  await vi.waitFor(isWritten, { timeout: 50_000, interval: 5 });
+  application.kill('SIGKILL');
+  await once(application, 'exit');
+  isWritten();
+
+  killEngineProcesses();
+  await inspection.start();
+  expect(content()).toEqual(['large.pdf']);
 });

@@ -1,7 +1,6 @@
-import { stat } from 'node:fs/promises';
 import type { EngineMessage } from '../../../shared/engineCommands.ts';
 import type { FailedInspection, GoodInspection, InspectResult } from '../../../shared/intake/inspection.ts';
-import { intakeDeadlineS } from '../intakeDeadline.ts';
+import { deadlineForFile } from '../intakeDeadline.ts';
 import { runIntakeEngine } from '../runIntakeEngine.ts';
 
 const BASE_S = 110;
@@ -15,11 +14,7 @@ export async function inspectPdf(
   input: string,
   onProgress?: (progress: EngineMessage) => void,
 ): Promise<InspectResult | null> {
-  const bytes = await stat(input).then(
-    ({ size }) => size,
-    () => 0,
-  );
-  const deadline_s = intakeDeadlineS(BASE_S, bytes, MOST_S);
+  const deadline_s = await deadlineForFile(input, BASE_S, MOST_S);
   const { answer, failure, isKnown } = await runIntakeEngine({
     payload: { type: 'intake_inspect', input, deadline_s, deep_check_s: DEEP_CHECK_S },
     label: 'IntakeInspect',

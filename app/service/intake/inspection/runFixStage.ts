@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { EngineMessage } from '../../../shared/engineCommands.ts';
 import { messageOf } from '../../../shared/errors.ts';
@@ -9,7 +8,7 @@ import type { Spot2cmykCommand, Type3RgbOptions } from '../../../shared/intake/s
 import { runtime } from '../../base/runtime.ts';
 import { resolveOutputProfile, verifyProfile } from '../../icc/outputProfiles.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { intakeDeadlineS } from '../intakeDeadline.ts';
+import { deadlineForFile } from '../intakeDeadline.ts';
 import { qkProducer } from '../qkProducer.ts';
 import { runIntakeEngine } from '../runIntakeEngine.ts';
 import type { FixPlan } from './fixPlan.ts';
@@ -37,31 +36,26 @@ export async function runFixStage(
 ): Promise<StageResult> {
   const { logger } = core;
   const label = LABELS[stage];
-  try {
-    const deadline_s = intakeDeadlineS(BASE_S[stage], (await stat(input)).size, MOST_S);
-    const { answer, failure, isKnown } = await runIntakeEngine({
-      payload: { ...(await commandOf(core, stage, plan)), input, output, deadline_s, producer: qkProducer() },
-      label,
-      limitMs: (deadline_s + KILL_MARGIN_S) * 1000,
-      onProgress,
-    });
-    if (!isKnown) {
-      logger.warn(`[R2Service] ${label}: 엔진에 이 명령이 없어 건너뜀`);
-      return { status: 'unsupported' };
-    }
-    if (!answer?.ok) {
-      const reason = answer?.error ?? failure ?? '결과 없음';
-      logger.warn(`[R2Service] ${label} 실패(다운로드·검사는 정상):`, { file: input, reason });
-      return { status: 'failed', reason, ...(reason.includes('Process timeout') && { code: 'timeout' }) };
-    }
-    const { ok: _, ...result } = answer;
-    logger.log(`[R2Service] ${label}:`, { file: input, status: result['status'], elapsed_ms: result['elapsed_ms'] });
-    return result as unknown as StageResult;
-  } catch (error) {
-    const reason = messageOf(error);
-    logger.warn(`[R2Service] ${label} 실패(다운로드·검사는 정상):`, { file: input, reason });
-    return { status: 'failed', reason };
+  const deadline_s = await deadlineForFile(input, BASE_S[stage], MOST_S);
+  const { answer, failure, isKnown } = await runIntakeEngine({
+    payload: { ...(await commandOf(core, stage, plan)), input, output, deadline_s, producer: qkProducer() },
+    label,
+    limitMs: (deadline_s + KILL_MARGIN_S) * 1000,
+    onProgress,
+  });
+  if (!isKnown) {
+    logger.warn(`[R2Service] ${label}: 엔진에 이 명령이 없어 건너뜀`);
+    return { status: 'unsupported' };
   }
+  if (!answer?.ok) {
+    const error = answer?.error ?? failure ?? '결과 없음';
+    logger.warn(`[R2Service] ${label} 실패(다운로드·검사는 정상):`, { file: input, error });
+    const code = error.includes('Process timeout') ? { code: 'timeout' } : {};
+    return { status: 'failed', reason: '보정 프로그램이 도중에 끝남', ...code }; // The shop reads that in its report.
+  }
+  const { ok: _, ...result } = answer;
+  logger.log(`[R2Service] ${label}:`, { file: input, status: result['status'], elapsed_ms: result['elapsed_ms'] });
+  return result as unknown as StageResult;
 }
 
 async function commandOf(core: IntakeCore, stage: FixStage, plan: FixPlan) {
