@@ -83,13 +83,14 @@ describe('a page and the application', () => {
     expect(await run('app.invoke("echo", "x".repeat(5e6)).then((text) => text.length)')).toBe(5e6);
   });
 
-  test('the application tells news until the page stops listening', async () => {
-    window.page.send('news', { sheets: 1 });
-    window.page.send('news', 'second');
-    await waitFor(async () => expect(await run('app.heard')).toEqual([{ sheets: 1 }, 'second']));
+  test('the application tells news in their order until the page stops listening', async () => {
+    const long = 'x'.repeat(1e6);
+    const news = [{ sheets: 1 }, long, 'short', long, 'last'];
+    for (const each of news) window.page.send('news', each);
+    await waitFor(async () => expect(await run('app.heard')).toEqual(news));
     await run('app.stop()');
     window.page.send('news', 'unheard');
-    expect(await run('new Promise((resolve) => setTimeout(() => resolve(app.heard.length), 50))')).toBe(2);
+    expect(await run('new Promise((resolve) => setTimeout(() => resolve(app.heard.length), 50))')).toBe(5);
   });
 
   test('the page finds no other way to the application than its script, and frames in it find none', async () => {

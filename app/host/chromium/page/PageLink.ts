@@ -9,9 +9,8 @@ import { createWire, type Packed } from '../inpage/wire.ts';
 import { CommandFailed, type Target, TargetGone } from '../protocol/Connection.ts';
 import type { Parcels } from './Parcels.ts';
 
-/** Larger values reach the page as a file: through the pipe they would take several times as long. */
+/** Larger values reach the page as a file: through the pipe they would keep it busy for several times as long. */
 const LARGEST_IN_TEXT = 64 * 1024;
-const LONGEST_TEXT = 4 * 1024 * 1024;
 
 const FILES_ASKED_AT_ONCE = 20;
 
@@ -40,6 +39,8 @@ export interface LinkOptions {
 interface Receiver {
   readonly context: number;
   readonly handle: Promise<string>;
+  /** The last of the long texts that are on their way to it, and of what follows them. */
+  lastInOrder?: Promise<void> | undefined;
 }
 
 /** The host's end of the channels to one page. The page's end is in `inpage/bridge.ts`. */
@@ -78,7 +79,7 @@ export class PageLink {
   }
 
   push(channel: string, payload: unknown): void {
-    void this.#deliver(this.#receiver, 'push', channel, wire.pack(payload));
+    void this.#send(this.#receiver, 'push', channel, wire.pack(payload));
   }
 
   #forget(context: number): void {
@@ -117,10 +118,10 @@ export class PageLink {
     if (kind === 'send') return this.options.message(source, subject, wire.unpack(content));
     try {
       const answer = await this.#answer(receiver, source, { kind, request, subject, content });
-      await this.#deliver(receiver, 'answer', request, wire.pack(answer));
+      await this.#send(receiver, 'answer', request, wire.pack(answer));
     } catch (error) {
       const text = messageOf(error);
-      await this.#deliver(receiver, 'failure', request, { text, parts: [] });
+      await this.#send(receiver, 'failure', request, { text, parts: [] });
     }
   }
 
@@ -156,6 +157,16 @@ export class PageLink {
     return delivery;
   }
 
+  /** A long text takes its time. What is said after it must not be heard before it. */
+  async #send(receiver: Receiver | undefined, kind: Delivery, subject: number | string, value: Packed): Promise<void> {
+    const deliver = () => this.#deliver(receiver, kind, subject, value);
+    if (!receiver || (!receiver.lastInOrder && value.text.length <= LARGEST_IN_TEXT)) return deliver();
+    const delivery = (receiver.lastInOrder ?? Promise.resolve()).then(deliver);
+    receiver.lastInOrder = delivery;
+    await delivery;
+    if (receiver.lastInOrder === delivery) receiver.lastInOrder = undefined;
+  }
+
   async #deliver(
     receiver: Receiver | undefined,
     kind: Delivery,
@@ -163,11 +174,11 @@ export class PageLink {
     { text, parts }: Packed,
   ): Promise<void> {
     try {
-      if (parts.length === 0 && text.length <= LONGEST_TEXT) {
+      if (parts.length === 0 && text.length <= LARGEST_IN_TEXT) {
         await this.#call(receiver, 'receive', kind, subject, text, [], 0);
         return;
       }
-      const isLong = text.length > LONGEST_TEXT;
+      const isLong = text.length > LARGEST_IN_TEXT;
       const content = isLong ? [...parts, Buffer.from(text)] : parts;
       const sizes = content.map(({ length }) => length);
       await this.options.parcels.lend(content, async (path) => {
