@@ -10,6 +10,9 @@ import { InspectionReport } from './InspectionReport.ts';
 import type { ReaderNews, ReaderTask } from './reader.worker.ts';
 import type { SecondReaderTask } from './secondReader.worker.ts';
 
+/** The first reader's compiled code, which takes as long to make as a thread to start. */
+const library = import('../pdf/mupdfWasm.ts');
+
 /** The first reader keeps file positions in 32 bits. */
 const LARGEST_FOR_FIRST = 2 ** 31 - 1;
 
@@ -63,6 +66,7 @@ async function readThrough(task: Omit<ReaderTask, 'without'>, report: Inspection
 /** Answers the phase in which the thread failed or had to be stopped; nothing when it got to the end. */
 function readInThread(task: ReaderTask, onNews: (news: ReaderNews) => void): Promise<InspectPhase | undefined> {
   const thread = new Worker(new URL('./reader.worker.js', import.meta.url), { workerData: task });
+  void library.then(({ mupdfWasm }) => thread.postMessage(mupdfWasm));
   let phase: InspectPhase = 'open';
   let lastNews = Date.now();
   return new Promise((resolve) => {
