@@ -6,7 +6,7 @@ import { type Ink, PROCESS, RGB, readInk } from './inks.ts';
 import type { Layer, Layers } from './Layers.ts';
 import { PageFont } from './PageFont.ts';
 import { count, Usage } from './Usage.ts';
-import { joinContents, type Unpacked, unpack } from './unpack.ts';
+import { joinContents, MOST_CONTENT, type Unpacked, unpack } from './unpack.ts';
 
 interface GraphicsState {
   font?: PageFont;
@@ -27,6 +27,7 @@ const INVISIBLE = 3;
 const CLIPS_ONLY = 7;
 
 const DEEPEST_FORM = 60;
+const MOST_REMEMBERED = 10_000;
 
 /** All but those that build paths and place text. */
 const OPERATORS = new Set(
@@ -51,14 +52,21 @@ export class ContentReader {
   }
 
   readPage(page: mupdf.PDFObject): Usage {
+    if (this.#forms.size > MOST_REMEMBERED) this.#forms.clear();
     const usage = new Usage();
     const resources = page.getInheritable('Resources');
     entriesOf(resources.isDictionary() ? resources.get('Font') : resources).forEach((font) => void this.#font(font));
     const contents = page.get('Contents');
     const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
-    const content = joinContents(streams.map((stream) => this.#unpack(stream, usage)));
-    usage.length = content.length;
-    this.#read(content, resources, START, usage, true);
+    const parts: Uint8Array[] = [];
+    for (const stream of streams) {
+      const part = this.#unpack(stream, usage);
+      usage.length += part.length;
+      usage.isIncomplete ||= usage.length > MOST_CONTENT;
+      if (usage.isIncomplete) break;
+      parts.push(part);
+    }
+    this.#read(joinContents(parts), resources, START, usage, true);
     return usage;
   }
 

@@ -1,4 +1,5 @@
 import { closeSync, openSync, statSync } from 'node:fs';
+import { setTimeout } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import type { EnginePayload } from '../../app/shared/engineCommands.ts';
 import type { Inspection, InspectPhase } from '../../app/shared/intake/inspectCommand.ts';
@@ -72,18 +73,20 @@ function readInThread(task: ReaderTask, onNews: (news: ReaderNews) => void): Pro
   return new Promise((resolve) => {
     const watch = setInterval(() => {
       const isLate = Date.now() > task.until + TIME_TO_ANSWER / 4;
-      if (isLate || Date.now() - lastNews > LONGEST_SILENCE || process.memoryUsage.rss() > MOST_MEMORY) finish(phase);
+      if (isLate || Date.now() - lastNews > LONGEST_SILENCE || process.memoryUsage.rss() > MOST_MEMORY)
+        void finish(phase);
     }, CHECK_EVERY);
-    const finish = (stoppedIn?: InspectPhase) => {
+    const finish = async (stoppedIn?: InspectPhase) => {
       clearInterval(watch);
       thread.removeAllListeners();
       thread.on('error', () => undefined);
-      void thread.terminate();
+      // The next thread needs its memory; one that is stuck in the system's code never ends.
+      await Promise.race([thread.terminate(), setTimeout(TIME_TO_ANSWER / 4)]);
       resolve(stoppedIn);
     };
     thread.on('message', (news: ReaderNews) => {
       lastNews = Date.now();
-      if ('isDone' in news) return finish();
+      if ('isDone' in news) return void finish();
       if ('phase' in news) ({ phase } = news);
       onNews(news);
     });
@@ -103,7 +106,7 @@ function askSecondReader(task: SecondReaderTask, until: number): Promise<SecondO
       void thread.terminate();
       resolve(opinion);
     };
-    const limit = setTimeout(finish, until - Date.now());
+    const limit = globalThis.setTimeout(finish, until - Date.now());
     thread.on('message', finish);
     thread.on('error', () => finish());
     thread.on('exit', () => finish());

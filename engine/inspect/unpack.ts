@@ -10,8 +10,8 @@ export interface Unpacked {
   isTailCut?: boolean;
 }
 
-/** Of what one stream holds when unpacked, in bytes. The largest maps have a tenth of it. */
-const MOST_CONTENT = 256 * 1024 * 1024;
+/** Of what one page or form holds when unpacked, in bytes. The largest maps have a fifth of it. */
+export const MOST_CONTENT = 128 * 1024 * 1024;
 
 /** Unpacks content and tells what is wrong with its data; the PDF library passes over that without a word. */
 export function unpack(stream: mupdf.PDFObject): Unpacked {
