@@ -77,7 +77,9 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     await this.#core.results.init();
     await this.#inspection.start();
     await this.#archives.start();
-    await this.#direct.start();
+    await this.#direct.start().catch((error) => {
+      this.logger.warn('[R2Service] 직접 접수 시작 점검 실패:', messageOf(error));
+    });
     void this.#catchUp();
   }
 

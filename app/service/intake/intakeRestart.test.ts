@@ -2,9 +2,10 @@ import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, expect, test, vi } from 'vitest';
+import { makePdf } from '../../../engine/testing/makePdf.ts';
 import { intakeRow } from '../../shared/intake/orderRow.ts';
 import type { FileFault } from '../../testing/servedFile.ts';
 import { WebServiceStandIn } from '../../testing/WebServiceStandIn.ts';
@@ -21,7 +22,7 @@ async function startApplication(): Promise<void> {
   const connections = web.heard('QK.IDENTITY').length;
   application = startIntakeProcess(
     { QK_WEB_SERVICE: web.setting, TZ: 'Asia/Seoul' },
-    { savePath },
+    { savePath, doubira: true },
     { intakeRetryMs: [20, 20, 20], reportRetryMs: [20, 20], webStallMs: 1000, remoteReconnectMs: 50 },
   );
   await vi.waitFor(() => expect(web.heard('QK.IDENTITY').length).toBeGreaterThan(connections), { timeout: 20_000 });
@@ -64,9 +65,8 @@ const dayInSeoul = new Date(Date.parse(day) + 86_400_000).toISOString().slice(0,
 
 let count = 0;
 /** Every third is of a client with a PIN. */
-function submit(): Submission {
+function submit(content = randomBytes(20_000), type = 'png'): Submission {
   const number = String(++count).padStart(3, '0');
-  const content = randomBytes(20_000);
   const second = String(count % 60).padStart(2, '0');
   const isClient = count % 3 === 0;
   const announcement = web.addIntakeFile(
@@ -78,7 +78,7 @@ function submit(): Submission {
     ),
     {
       submit_id: `submit-${number}`,
-      file_name: `시안 ${number}.png`,
+      file_name: `시안 ${number}.${type}`,
       submitted_at: `${day} 20:30:${second}`,
       memo: `메모 ${number}`,
       ...(isClient && { client_label: `거래처 ${number}`, order_name: '', order_tel4: '' }),
@@ -92,7 +92,7 @@ function submit(): Submission {
   return {
     announcement,
     content: content.toString('latin1'),
-    path: `${folder}/${isClient ? '' : `김하나 ${number}_0${number}_`}시안 ${number}.png`,
+    path: `${folder}/${isClient ? '' : `김하나 ${number}_0${number}_`}시안 ${number}.${type}`,
     memo: `${folder}/_memo_0530${second}.txt`,
   };
 }
@@ -150,6 +150,16 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
   const there = files();
   expect([...there.keys()].sort()).toEqual(expected.sort());
   for (const { path, content } of submissions) expect(there.get(path) === content, path).toBe(true);
+
+  // Its cover sheet is made after whatever else there was to do.
+  const pdf = makePdf(join(runtime().userDataDir, 'design.pdf'), { size: [200, 100] });
+  const last = submit(readFileSync(pdf), 'pdf');
+  web.announceIntakeFile(last.announcement);
+  const sheet = join(savePath, dirname(last.path), '도비라_김하나 101-0101.pdf');
+  await vi.waitFor(() => expect(existsSync(sheet)).toBe(true), { timeout: 20_000 });
+  const names = [...files().keys()];
+  expect(names.filter((path) => path.includes('도비라'))).toHaveLength(1);
+  expect(names).toEqual(expect.arrayContaining([last.path, last.memo]));
 
   await endApplication('SIGTERM');
   const intake = new R2Service({ serviceMediator: new ServiceMediator() }, () => undefined);
