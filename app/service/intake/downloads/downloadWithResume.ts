@@ -1,5 +1,10 @@
-import { open, rm, stat } from 'node:fs/promises';
+import { once } from 'node:events';
+import { createWriteStream } from 'node:fs';
+import { rm, stat } from 'node:fs/promises';
+import { finished } from 'node:stream/promises';
 import { withReply } from '../webRequest.ts';
+
+const WRITE_AHEAD_BYTES = 1024 ** 2;
 
 /**
  * Fetches a file. What an earlier attempt left in it is continued, where the server gives the rest exactly from there;
@@ -24,18 +29,25 @@ function fetchInto(path: string, address: string, present: number): Promise<bool
     if (!reply.ok) throw new Error(`intake download HTTP ${reply.status} ${reply.statusText}`);
     if (!reply.body) throw new Error('intake download: empty body');
 
-    const file = await open(path, isPart ? 'a' : 'w');
-    try {
-      for await (const piece of body) await file.writeFile(piece);
-      await file.sync(); // The web service forgets a file as soon as it is reported as fetched.
-    } finally {
-      await file.close();
-    }
+    await write(body, path, isPart ? 'a' : 'w');
     const size = await sizeOf(path);
     const total = isPart ? range!.total : lengthOf(reply);
     if (total !== null && size !== total) throw new Error(`intake download incomplete: ${size}/${total}`);
     return true;
   });
+}
+
+/** On disk when it is done: the web service forgets a file as soon as it is reported as fetched. */
+async function write(body: AsyncIterable<Uint8Array>, path: string, flags: 'a' | 'w'): Promise<void> {
+  const file = createWriteStream(path, { flags, flush: true, highWaterMark: WRITE_AHEAD_BYTES });
+  const written = finished(file);
+  written.catch(() => undefined); // It is asked below.
+  try {
+    for await (const piece of body) if (!file.write(piece)) await once(file, 'drain');
+  } finally {
+    file.end(); // Also after a failure: the next attempt goes on from what has arrived.
+    await written;
+  }
 }
 
 function rangeOf({ headers }: Response): { first: number; total: number | null } | null {
