@@ -40,10 +40,10 @@ function fetchInto(path: string, address: string, present: number): Promise<bool
 /** On disk when it is done: the web service forgets a file as soon as it is reported as fetched. */
 async function write(body: AsyncIterable<Uint8Array>, path: string, flags: 'a' | 'w'): Promise<void> {
   const file = createWriteStream(path, { flags, flush: true, highWaterMark: WRITE_AHEAD_BYTES });
-  const written = finished(file);
+  const written = finished(file); // Fails as soon as the disk is full.
   written.catch(() => undefined); // It is asked below.
   try {
-    for await (const piece of body) if (!file.write(piece)) await once(file, 'drain');
+    for await (const piece of body) if (!file.write(piece)) await Promise.race([once(file, 'drain'), written]);
   } finally {
     file.end(); // Also after a failure: the next attempt goes on from what has arrived.
     await written;

@@ -46,6 +46,11 @@ test.each<{ faults: FileFault[]; present?: number; asked: ('whole' | 'rest')[] }
   expect(web.downloads.map(({ range }) => (range ? 'rest' : 'whole'))).toEqual(asked);
 });
 
+test.runIf(process.platform === 'linux')('a full disk ends the attempt', async () => {
+  const address = web.serveFile('large.pdf', Buffer.alloc(20_000_000));
+  await expect(downloadWithResume(address, '/dev/full')).rejects.toThrow('ENOSPC');
+});
+
 test('an address that is none is not told: a signed one is secret', async () => {
   const failure = await downloadWithResume('secret', join(runtime().userDataDir, 'none.part')).catch(String);
   expect(failure).toMatch(/^((?!secret).)+$/);
