@@ -65,12 +65,17 @@ export class CustomerDownloads {
   async receive(message: PeerMessage): Promise<void> {
     const file = announcedFile(message);
     if (!file) return this.core.logger.warn('[R2Service] customer_intake: signed_url 없음 — skip');
-    const baseDir = await this.folders.resolveIntakeDir();
-    if (!baseDir) {
-      return this.core.logger.error('[R2Service] customer_intake: 저장 경로/핫폴더 모두 없음 — 다운로드 skip');
+    const claim = this.#claim(file.key);
+    try {
+      const baseDir = await this.folders.resolveIntakeDir();
+      if (!baseDir) {
+        return this.core.logger.error('[R2Service] customer_intake: 저장 경로/핫폴더 모두 없음 — 다운로드 skip');
+      }
+      const policy = await this.next.originalsPolicy(baseDir);
+      await this.#run(await this.#add(message, file, baseDir, policy, 'customer_intake 다운로드'), claim);
+    } finally {
+      this.#release(file.key, claim);
     }
-    const policy = await this.next.originalsPolicy(baseDir);
-    await this.#run(await this.#add(message, file, baseDir, policy, 'customer_intake 다운로드'));
   }
 
   /** Fetches what the web service still holds for us, and answers how many files that were. It never fails. */
@@ -79,27 +84,55 @@ export class CustomerDownloads {
     try {
       this.#storedSinceAsked = new Set();
       const pending = await fetchPending(this.core);
-      if (pending.length === 0) return 0;
-      const baseDir = await this.folders.resolveIntakeDir();
-      if (!baseDir) {
-        logger.error('[R2Service] intake 복구: 저장 경로 없음 — skip');
-        return 0;
+      const files = pending.flatMap((source) => {
+        const file = announcedFile(source);
+        if (!file) logger.warn('[R2Service] intake 복구: signed_url 없음 — skip:', source['content_code']);
+        return file && !this.#storedSinceAsked.has(file.key) ? { source, file, claim: this.#claim(file.key) } : [];
+      });
+      try {
+        await this.#fetchListed(files);
+      } finally {
+        for (const { file, claim } of files) this.#release(file.key, claim);
       }
-      const policy = await this.next.originalsPolicy(baseDir);
-      const downloads: Download[] = [];
-      for (const item of pending) {
-        const file = announcedFile(item);
-        if (!file) logger.warn('[R2Service] intake 복구: signed_url 없음 — skip:', item['content_code']);
-        else if (!this.#storedSinceAsked.has(file.key)) {
-          downloads.push(await this.#add(item, file, baseDir, policy, 'intake 복구'));
-        }
-      }
-      for (const download of downloads) await this.#run(download);
       return pending.length;
     } catch (error) {
       logger.error('[R2Service] checkInitialIntakeDownloads 실패:', messageOf(error));
       return 0;
     }
+  }
+
+  /** Every file is known before the first is fetched, so that the screens count them all from the start. */
+  async #fetchListed(files: readonly { source: PeerMessage; file: AnnouncedFile; claim: Claim }[]): Promise<void> {
+    if (files.length === 0) return;
+    const baseDir = await this.folders.resolveIntakeDir();
+    if (!baseDir) return this.core.logger.error('[R2Service] intake 복구: 저장 경로 없음 — skip');
+    const policy = await this.next.originalsPolicy(baseDir);
+    const downloads: [Download, Claim][] = [];
+    for (const { source, file, claim } of files) {
+      try {
+        downloads.push([await this.#add(source, file, baseDir, policy, 'intake 복구'), claim]);
+      } catch (error) {
+        this.core.logger.error('[R2Service] intake 복구 실패:', file.contentCode, messageOf(error));
+      }
+    }
+    for (const [download, claim] of downloads) await this.#run(download, claim);
+  }
+
+  #claim(key: string): Claim {
+    const claim = this.#claims.get(key) ?? {
+      downloads: 0,
+      reports: new SerialQueue(),
+      isFetching: false,
+      isStored: false,
+    };
+    claim.downloads += 1;
+    this.#claims.set(key, claim);
+    return claim;
+  }
+
+  #release(key: string, claim: Claim): void {
+    claim.downloads -= 1;
+    if (claim.downloads === 0) this.#claims.delete(key);
   }
 
   /** Settles everything that goes by the settings, so that one file never has two names or two policies. */
@@ -118,18 +151,11 @@ export class CustomerDownloads {
     const intake = intakeFolderRef(clientLabel, submittedAt, order, submitId);
     const about = { file: fileName, folder: targetDir, intake, contentCode, origName: cleanName };
     const jobId = this.core.jobs.add('download', about);
-
-    const claim = this.#claims.get(file.key) ?? newClaim();
-    claim.downloads += 1;
-    this.#claims.set(file.key, claim);
     return { ...file, jobId, fileName, targetDir, id, order, policy, label };
   }
 
-  async #run(download: Download): Promise<void> {
-    const claim = this.#claims.get(download.key)!;
-    await this.#slots.run(() => this.#fetchOnce(download, claim));
-    claim.downloads -= 1;
-    if (claim.downloads === 0) this.#claims.delete(download.key);
+  #run(download: Download, claim: Claim): Promise<void> {
+    return this.#slots.run(() => this.#fetchOnce(download, claim));
   }
 
   async #fetchOnce(download: Download, claim: Claim): Promise<void> {
@@ -161,7 +187,7 @@ export class CustomerDownloads {
     logger.log(`[R2Service] ${download.label} 완료:`, {
       submit_id: download.submitId,
       content_code: contentCode,
-      path,
+      file: path,
     });
     jobs.update(jobId, { file: stored.name, path });
     // The web service doesn't name the file again once it is done: what isn't written by then is lost in a crash.
@@ -190,8 +216,4 @@ export class CustomerDownloads {
     const ref = { fileKey: jobId, file, folder: targetDir, intake, contentCode, origName: cleanName };
     this.next.receive({ filePath, targetDir, contentCode, submitId, id, order, clientLabel, ref, policy });
   }
-}
-
-function newClaim(): Claim {
-  return { downloads: 0, reports: new SerialQueue(), isFetching: false, isStored: false };
 }
