@@ -41,7 +41,7 @@ interface Download extends AnnouncedFile {
 
 /** What is known of a file for as long as any download of it waits or runs: it may be announced several times. */
 interface Claim {
-  downloads: number;
+  readonly announcements: Set<AnnouncedFile>;
   /** In order, or the web service could take a file for unfinished that is here. */
   readonly reports: SerialQueue;
   isFetching: boolean;
@@ -65,16 +65,16 @@ export class CustomerDownloads {
   async receive(message: PeerMessage): Promise<void> {
     const file = announcedFile(message);
     if (!file) return this.core.logger.warn('[R2Service] customer_intake: signed_url 없음 — skip');
-    const claim = this.#claim(file.key);
+    this.#claim(file);
     try {
       const baseDir = await this.folders.resolveIntakeDir();
       if (!baseDir) {
         return this.core.logger.error('[R2Service] customer_intake: 저장 경로/핫폴더 모두 없음 — 다운로드 skip');
       }
       const policy = await this.next.originalsPolicy(baseDir);
-      await this.#run(await this.#add(message, file, baseDir, policy, 'customer_intake 다운로드'), claim);
+      await this.#run(await this.#add(message, file, baseDir, policy, 'customer_intake 다운로드'));
     } finally {
-      this.#release(file.key, claim);
+      this.#release(file);
     }
   }
 
@@ -87,12 +87,13 @@ export class CustomerDownloads {
       const files = pending.flatMap((source) => {
         const file = announcedFile(source);
         if (!file) logger.warn('[R2Service] intake 복구: signed_url 없음 — skip:', source['content_code']);
-        return file && !this.#storedSinceAsked.has(file.key) ? { source, file, claim: this.#claim(file.key) } : [];
+        return file && !this.#storedSinceAsked.has(file.key) ? { source, file } : [];
       });
+      for (const { file } of files) this.#claim(file);
       try {
         await this.#fetchListed(files);
       } finally {
-        for (const { file, claim } of files) this.#release(file.key, claim);
+        for (const { file } of files) this.#release(file);
       }
       return pending.length;
     } catch (error) {
@@ -102,37 +103,37 @@ export class CustomerDownloads {
   }
 
   /** Every file is known before the first is fetched, so that the screens count them all from the start. */
-  async #fetchListed(files: readonly { source: PeerMessage; file: AnnouncedFile; claim: Claim }[]): Promise<void> {
+  async #fetchListed(files: readonly { source: PeerMessage; file: AnnouncedFile }[]): Promise<void> {
     if (files.length === 0) return;
     const baseDir = await this.folders.resolveIntakeDir();
     if (!baseDir) return this.core.logger.error('[R2Service] intake 복구: 저장 경로 없음 — skip');
     const policy = await this.next.originalsPolicy(baseDir);
-    const downloads: [Download, Claim][] = [];
-    for (const { source, file, claim } of files) {
+    const downloads = new Map<AnnouncedFile, Download>();
+    for (const { source, file } of files) {
       try {
-        downloads.push([await this.#add(source, file, baseDir, policy, 'intake 복구'), claim]);
+        downloads.set(file, await this.#add(source, file, baseDir, policy, 'intake 복구'));
       } catch (error) {
         this.core.logger.error('[R2Service] intake 복구 실패:', file.contentCode, messageOf(error));
       }
     }
-    for (const [download, claim] of downloads) await this.#run(download, claim);
+    for (const [file, download] of downloads) {
+      await this.#run(download);
+      this.#release(file); // Announced from now on, it is wanted once more.
+    }
   }
 
-  #claim(key: string): Claim {
-    const claim = this.#claims.get(key) ?? {
-      downloads: 0,
-      reports: new SerialQueue(),
-      isFetching: false,
-      isStored: false,
-    };
-    claim.downloads += 1;
-    this.#claims.set(key, claim);
-    return claim;
+  #claim(file: AnnouncedFile): void {
+    const known = this.#claims.get(file.key);
+    if (known) known.announcements.add(file);
+    else {
+      const reports = new SerialQueue();
+      this.#claims.set(file.key, { announcements: new Set([file]), reports, isFetching: false, isStored: false });
+    }
   }
 
-  #release(key: string, claim: Claim): void {
-    claim.downloads -= 1;
-    if (claim.downloads === 0) this.#claims.delete(key);
+  #release(file: AnnouncedFile): void {
+    const claim = this.#claims.get(file.key);
+    if (claim?.announcements.delete(file) && claim.announcements.size === 0) this.#claims.delete(file.key);
   }
 
   /** Settles everything that goes by the settings, so that one file never has two names or two policies. */
@@ -154,8 +155,8 @@ export class CustomerDownloads {
     return { ...file, jobId, fileName, targetDir, id, order, policy, label };
   }
 
-  #run(download: Download, claim: Claim): Promise<void> {
-    return this.#slots.run(() => this.#fetchOnce(download, claim));
+  #run(download: Download): Promise<void> {
+    return this.#slots.run(() => this.#fetchOnce(download, this.#claims.get(download.key)!));
   }
 
   async #fetchOnce(download: Download, claim: Claim): Promise<void> {
