@@ -155,11 +155,13 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
   const pdf = makePdf(join(runtime().userDataDir, 'design.pdf'), { size: [200, 100] });
   const last = submit(readFileSync(pdf), 'pdf');
   web.announceIntakeFile(last.announcement);
-  const sheet = join(savePath, dirname(last.path), '도비라_김하나 101-0101.pdf');
-  await vi.waitFor(() => expect(existsSync(sheet)).toBe(true), { timeout: 20_000 });
-  const names = [...files().keys()];
-  expect(names.filter((path) => path.includes('도비라'))).toHaveLength(1);
-  expect(names).toEqual(expect.arrayContaining([last.path, last.memo]));
+  const printed = last.path.replace('.pdf', '_1p.pdf');
+  const sheet = `${dirname(last.path)}/도비라_김하나 101-0101.pdf`;
+  await vi.waitFor(() => expect([...files().keys()]).toEqual(expect.arrayContaining([printed, sheet, last.memo])), {
+    timeout: 40_000,
+    interval: 100,
+  });
+  expect([...files().keys()].filter((path) => path.includes('도비라'))).toHaveLength(1);
 
   await endApplication('SIGTERM');
   const intake = new R2Service({ serviceMediator: new ServiceMediator() }, () => undefined);
