@@ -15,6 +15,8 @@ import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
 import type { InspectionOrder } from '../steps.ts';
 import { Inspection } from './Inspection.ts';
 
+vi.setConfig({ testTimeout: 120_000 }); // Each file starts the engine once or more.
+
 vi.mock('../../engine/spawnPython.ts', async (original) => {
   const real = await original<typeof import('../../engine/spawnPython.ts')>();
   return { ...real, spawnPython: vi.fn(real.spawnPython) };
@@ -68,7 +70,7 @@ const processed = () =>
       const files = Object.values((await stage.core.results.load(submitId))?.files ?? {});
       expect(files.map((file) => file.processed)).toEqual(files.map(() => true));
     },
-    { timeout: 50_000, interval: 50 },
+    { timeout: 100_000, interval: 50 },
   );
 
 const content = () => readdirSync(customer).sort();
