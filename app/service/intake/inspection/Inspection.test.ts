@@ -2,13 +2,14 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import * as mupdf from 'mupdf';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { killEngineProcesses } from '../../engine/engineProcesses.ts';
-import { spawnPython } from '../../engine/spawnPython.ts';
+import { killAllSpawnedProcesses, spawnPython } from '../../engine/spawnPython.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { Originals } from '../originals/Originals.ts';
 import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
@@ -218,4 +219,16 @@ test('an application that is killed in the middle of a fix leaves the received f
   killEngineProcesses();
   await inspection.start();
   expect(content()).toEqual(['large.pdf']);
+});
+
+test('a file that is being inspected when the application closes gets no result', async () => {
+  receive('a.pdf', new SmallPdf().page().bytes());
+  const runs = vi.mocked(spawnPython).mock.results;
+  const earlier = runs.length;
+  await vi.waitFor(() => expect(runs.length).toBeGreaterThan(earlier));
+  killAllSpawnedProcesses();
+  await expect(runs.at(-1)?.value.promise).rejects.toThrow();
+  await wait(1000); // A failed inspection would be on record by then.
+  expect(content()).toEqual(['a.pdf']);
+  expect(stage.core.jobs.jobsWhere(({ kind }) => kind === 'inspect')).toMatchObject([{ state: 'running' }]);
 });
