@@ -1,0 +1,17 @@
+import type { InspectResult } from '../../../shared/intake/inspection.ts';
+import type { InspectionOrder } from '../steps.ts';
+import type { Sibling } from './SiblingSearch.ts';
+
+export interface FileToInspect extends InspectionOrder {
+  jobId: string;
+  /** An Illustrator file came with a PDF of its name. */
+  aiSibling: Sibling | null;
+}
+
+/** A file whose inspection is over, under the name that it has now. */
+export interface ExaminedFile extends FileToInspect {
+  result: InspectResult;
+  damaged: boolean;
+  /** Other files that waited when its turn came. */
+  queueDepth: number;
+}
