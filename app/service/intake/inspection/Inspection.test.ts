@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import * as mupdf from 'mupdf';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
+import type { IntakeRef } from '../../../shared/intake/intakeJobs.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { killEngineProcesses } from '../../engine/engineProcesses.ts';
@@ -13,7 +14,7 @@ import { killAllSpawnedProcesses, spawnPython } from '../../engine/spawnPython.t
 import { intakeStage } from '../intakeStage.ts';
 import { Originals } from '../originals/Originals.ts';
 import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
-import type { InspectionOrder } from '../steps.ts';
+import type { ArchiveMember, InspectionOrder } from '../steps.ts';
 import { Inspection } from './Inspection.ts';
 
 vi.setConfig({ testTimeout: 120_000 }); // Each file starts the engine once or more.
@@ -46,10 +47,14 @@ let submissions = 0;
 let submitId: string;
 
 /** A file that has just come to lie in the customer's folder. */
-function received(file: string, content: Uint8Array, more: Partial<InspectionOrder> = {}): InspectionOrder {
+function received(
+  file: string,
+  content: Uint8Array,
+  { source, ...more }: Partial<InspectionOrder> & { source?: Partial<IntakeRef> } = {},
+): InspectionOrder {
   const pdfPath = join(customer, file);
   writeFileSync(pdfPath, content);
-  const intake = intakeFolderRef('Kim', '2026-11-05 05:30:00', null, submitId);
+  const intake = { ...intakeFolderRef('Kim', '2026-11-05 05:30:00', null, submitId), ...source };
   const about = { file, folder: customer, intake, contentCode: `c${++codes}`, origName: file };
   const fileKey = stage.core.jobs.add('download', { ...about, path: pdfPath });
   const policy: OriginalsPolicy = {
@@ -143,6 +148,45 @@ test('the files of an order get their page counts, fixed copies, records and a r
     ['restricted_3p.pdf', 'caution', ['structfix']],
     ['logo_1p.ai', 'ok', ['structfix']],
   ]);
+});
+
+test('files out of an archive and those put in by hand are on record here only; one that came with its PDF is not mended', async () => {
+  const ended = vi.fn();
+  const names = ['card.ai', 'Card.pdf'];
+  const archive = {
+    ...{ contentCode: 'zip', index: 3, zipName: 'all.zip', zipRecordPath: null },
+    names,
+    recordBase: 'zip',
+  };
+  receive('card.ai', illustratorFile(), { archive: { ...archive, ended } });
+  const source = { source: 'direct', direct_id: 'batch' } as const;
+  receive('own.pdf', new SmallPdf().page().bytes(), { isOrder: false, source });
+  await vi.waitFor(() => expect(report()).toContain('[정상] own.pdf'), 100_000);
+  expect(reported).toEqual([]);
+  expect(content()).toEqual([INSPECT_REPORT_NAME, 'card_1p.ai', 'own.pdf']);
+  expect(report()).toContain('  - 같은 이름의 PDF가 있어 일러 파일은 인쇄용으로 보내지 않음');
+  const [recordPath] = ended.mock.lastCall!;
+  expect(basename(recordPath)).toBe('zip~3.json');
+  expect(JSON.parse(readFileSync(recordPath, 'utf8'))).toMatchObject({
+    source: { content_code: null, archive: { content_code: 'zip', member: 3 } },
+    ai_pdf_sibling: { pdf: 'Card.pdf' },
+  });
+});
+
+test('an archive hears of each of its files, also when inspection is off or breaks', async () => {
+  await stage.set({ inspect: false });
+  const ended = vi.fn();
+  const archive = { ended, names: [] as string[] } as unknown as ArchiveMember;
+  receive('a.pdf', Buffer.from('a'), { archive });
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(1));
+  expect(stage.core.jobs.jobsWhere(({ kind }) => kind === 'inspect')).toEqual([]);
+
+  const broken = { placeAndApply: () => Promise.reject(new Error('broken')), finishDiscard: vi.fn() };
+  const other = new Inspection(stage.core, broken, { ask: vi.fn(), sendSummary: vi.fn() });
+  await stage.set({});
+  other.queue(received('b.pdf', Buffer.from('b'), { archive }));
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2), 30_000);
+  expect(ended).toHaveBeenLastCalledWith(null);
 });
 
 /** Lets the engine come to grief over files of these names. */
