@@ -42,11 +42,14 @@ export interface PriorFolder {
   where: 'parent' | 'reaccept';
 }
 
+/** The usual pieces take twice the time. */
+const PIECE_BYTES = 2 ** 20;
+
 /** Reads the file piece by piece, however large it is. */
 export async function fileSha256(path: string): Promise<FileContent> {
   const hash = createHash('sha256');
   let size = 0;
-  for await (const piece of createReadStream(path)) {
+  for await (const piece of createReadStream(path, { highWaterMark: PIECE_BYTES })) {
     hash.update(piece);
     size += piece.length;
   }
