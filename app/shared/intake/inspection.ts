@@ -82,6 +82,13 @@ export type IntakeFinding<Code extends IntakeCode = IntakeCode> =
   | (Code extends EngineCode ? EngineFinding<Code> : never)
   | (Code extends keyof AddedFindings ? { code: Code } & AddedFindings[Code] : never);
 
+export type FindingByCode = <Code extends IntakeCode>(code: Code) => IntakeFinding<Code> | undefined;
+
+export function findingByCode(findings: readonly IntakeFinding[]): FindingByCode {
+  const byCode = new Map<IntakeCode, IntakeFinding>(findings.map((finding) => [finding.code, finding]));
+  return <Code extends IntakeCode>(code: Code) => byCode.get(code) as IntakeFinding<Code> | undefined;
+}
+
 /** A missing or strange verdict wants somebody to have a look, and so does an inspection that failed. */
 export function inspectLevel(result: InspectResult | null | undefined): Verdict {
   return (result?.ok && VERDICTS.find((verdict) => verdict === result.verdict)) || 'caution';

@@ -1,6 +1,6 @@
 import type { StructureFix } from '../../../shared/intake/fixCommands.ts';
 import type { FixStage } from '../../../shared/intake/fixStages.ts';
-import { type InspectResult, type IntakeCode, inspectLevel } from '../../../shared/intake/inspection.ts';
+import { findingByCode, type InspectResult, type IntakeCode, inspectLevel } from '../../../shared/intake/inspection.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
 
 /** What is to be mended in a file. */
@@ -33,19 +33,17 @@ export function fixPlan(
   { ai, pdfSibling }: { ai: boolean; pdfSibling: boolean },
 ): FixPlan {
   const isUsable = result.ok && !pdfSibling;
-  const findings = new Map((isUsable ? result.findings : []).map((finding) => [finding.code, finding]));
-  const has = (...codes: IntakeCode[]) => codes.some((code) => findings.has(code));
+  const get = findingByCode(isUsable ? result.findings : []);
+  const has = (...codes: IntakeCode[]) => codes.some((code) => get(code) !== undefined);
 
-  const encrypted = findings.get('encrypted');
-  const hiddenLayers = findings.get('hidden_layer_content');
   const { structurefix } = settings;
-  const perms = structurefix && encrypted?.code === 'encrypted' && encrypted.kind === 'permissions';
+  const perms = structurefix && get('encrypted')?.kind === 'permissions';
   const major = structurefix && has('orphan_page_ref');
   const minor = structurefix && has('orphan_page_ref_minor');
   // Other programs make nothing of an Illustrator file's own data, whatever the settings say.
   const aiStrip = ai && isUsable && inspectLevel(result) !== 'danger';
   const cropmarks = settings.cropmarks && has('printer_marks_layer');
-  const hidden = settings.hiddenLayerRemove && hiddenLayers?.code === 'hidden_layer_content' && !hiddenLayers.complex;
+  const hidden = settings.hiddenLayerRemove && get('hidden_layer_content')?.complex === false;
   const annots = settings.annotsFlatten && has('print_annots');
   const outline = settings.type3Outline && has('type3_fonts');
 

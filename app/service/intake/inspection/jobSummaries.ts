@@ -3,6 +3,8 @@ import type { StructureAction } from '../../../shared/intake/fixCommands.ts';
 import type { ColourStage, FontStage, StageResult, StructureStage } from '../../../shared/intake/fixStages.ts';
 import type { ImageCheck } from '../../../shared/intake/inspectCommand.ts';
 import {
+  type FindingByCode,
+  findingByCode,
   type InspectResult,
   type IntakeCode,
   type IntakeFinding,
@@ -18,8 +20,8 @@ export type InspectJobSummary = ReturnType<typeof inspectJobSummary>;
 
 export function inspectJobSummary(result: InspectResult) {
   if (!result.ok) return { level: 'caution', code: 'inspect_failed', reason: result.error ?? null } as const;
-  const findings = new Map(result.findings.map((finding) => [finding.code, finding]));
-  const get = <Code extends IntakeCode>(code: Code) => findings.get(code) as IntakeFinding<Code> | undefined;
+  const get = findingByCode(result.findings);
+  const has = (code: IntakeCode) => get(code) !== undefined;
   const notPdf = get('not_pdf');
   const types = get('font_type_mismatch')?.fonts ?? [];
   const annotations = get('print_annots');
@@ -31,22 +33,22 @@ export function inspectJobSummary(result: InspectResult) {
   return {
     level: inspectLevel(result),
     damagedPages: get('page_load_failed')?.pages.length ?? 0,
-    repaired: findings.has('structure_repaired'),
+    repaired: has('structure_repaired'),
     ...imageDamage(get),
     contentTail: get('content_tail_cut')?.pages.length ?? 0,
-    openFailed: findings.has('open_failed'),
+    openFailed: has('open_failed'),
     notPdf: notPdf ? { zeroFilled: notPdf.zero_filled } : null,
-    pageCountMismatch: findings.has('page_count_mismatch'),
+    pageCountMismatch: has('page_count_mismatch'),
     orphanRefs: get('orphan_page_ref')?.ref_count ?? 0,
     orphanRefsMinor: get('orphan_page_ref_minor')?.ref_count ?? 0,
     encrypted: get('encrypted')?.kind ?? null,
     fonts: get('fonts_not_embedded')?.fonts.length ?? 0,
     typeMismatch: types.length,
     typeErrors: types.reduce((sum, { affected }) => sum + affected, 0),
-    spotRisk: findings.has('spot_blend_risk'),
+    spotRisk: has('spot_blend_risk'),
     type3Shared: get('type3_shared')?.fonts ?? 0,
     type3Rgb: get('type3_rgb_text')?.count ?? 0,
-    printerMarks: findings.has('printer_marks_layer'),
+    printerMarks: has('printer_marks_layer'),
     printAnnots: annotations?.count ?? 0,
     printWidgets: annotations?.widgets ?? 0,
     type3Fonts: type3 ? type3.dicts || type3.count || 1 : 0,
@@ -54,23 +56,23 @@ export function inspectJobSummary(result: InspectResult) {
     ...(sizes?.level === 'info' && { sizesLevel: 'info' }),
     sameFile: sameFile(get('same_file_in_folder')),
     orderPaper: orderPaper(result.order_paper, get('order_paper_mismatch')),
-    hidden: findings.has('hidden_text'),
-    aiNoPdf: findings.has('ai_no_pdf_content'),
-    aiLegacy: findings.has('ai_legacy_format'),
-    aiSuspect: findings.has('ai_no_pdf_content_suspect'),
+    hidden: has('hidden_text'),
+    aiNoPdf: has('ai_no_pdf_content'),
+    aiLegacy: has('ai_legacy_format'),
+    aiSuspect: has('ai_no_pdf_content_suspect'),
     hiddenLayers: layers
       ? { count: layers.count, complex: layers.complex, pages: layers.pages.slice(0, MOST_LISTED_PAGES) }
       : null,
     illustrator: illustrator
       ? { format: illustrator.format_version, creator: illustrator.creator_version, bytes: illustrator.private_bytes }
       : null,
-    timeout: findings.has('inspect_timeout'),
+    timeout: has('inspect_timeout'),
     ...(incomplete && { incomplete: incomplete.phases.slice(0, 20) }),
     imagesPartial: imagesPartial(result.structure?.images),
   };
 }
 
-function imageDamage(get: <Code extends IntakeCode>(code: Code) => IntakeFinding<Code> | undefined) {
+function imageDamage(get: FindingByCode) {
   const missing = get('image_missing');
   const damaged = get('image_damage');
   const isGraded = missing || damaged || get('image_damage_minor') || get('image_damage_unused');

@@ -1,6 +1,6 @@
 import type { StructureAction, StructureActionKind } from '../../../../shared/intake/fixCommands.ts';
 import type { ColourStage, FinalCopy, FixStage, StructureStage } from '../../../../shared/intake/fixStages.ts';
-import type { GoodInspection, IntakeCode, IntakeFinding } from '../../../../shared/intake/inspection.ts';
+import { type FindingByCode, findingByCode, type GoodInspection } from '../../../../shared/intake/inspection.ts';
 
 /** What the report can say of a file: lines under its name, and lines for whoever wants to know exactly. */
 export interface Lines {
@@ -22,17 +22,14 @@ export interface MendedFile {
 
 /** An inspected file, as the tellers of its findings see it. */
 export class Found {
-  readonly #findings: Map<string, IntakeFinding>;
+  /** The finding of that code. */
+  readonly get: FindingByCode;
 
   constructor(
     readonly result: Pick<GoodInspection, 'findings' | 'structure'>,
     readonly file: MendedFile,
   ) {
-    this.#findings = new Map(result.findings.map((finding) => [finding.code, finding]));
-  }
-
-  get<Code extends IntakeCode>(code: Code): IntakeFinding<Code> | undefined {
-    return this.#findings.get(code) as IntakeFinding<Code> | undefined;
+    this.get = findingByCode(result.findings);
   }
 
   isIn(stage: FixStage): boolean {
