@@ -6,6 +6,7 @@ import { SerialQueue } from '../../../shared/serial.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { InspectionOrder } from '../steps.ts';
+import type { FileToInspect } from './FileToInspect.ts';
 import { IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
 import { type InspectionSteps, inspectFile } from './inspectFile.ts';
 import { tidyUpFixes } from './makeFixedCopy.ts';
@@ -55,7 +56,7 @@ export class Inspection {
     await this.#files.run(() => this.#inspect({ ...order, jobId, aiSibling }));
   }
 
-  async #inspect(file: Parameters<typeof inspectFile>[2]): Promise<void> {
+  async #inspect(file: FileToInspect): Promise<void> {
     const { ref, archive } = file;
     const recordPath = await inspectFile(this.core, this.#steps, file).catch((error) => {
       const reason = messageOf(error);
