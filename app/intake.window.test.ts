@@ -10,7 +10,7 @@ const home = mkdtempSync(join(tmpdir(), 'intake-files-'));
 const savePath = mkdtempSync(join(tmpdir(), 'intake-folders-'));
 
 beforeAll(async () => {
-  application.saveSettings({ language: { lang: 'en' }, customer_intake: { savePath } });
+  application.saveSettings({ language: { lang: 'en' }, customer_intake: { savePath, inspect: false } });
   writeFileSync(join(application.userDataDir, 'qk_auth_session.json'), '{"user":{"email":"shop@print.example"}}');
   await application.startForTools();
   await pageOf(application).shows('#pageTitle', 'Customer Intake');

@@ -13,7 +13,7 @@ import { ArchiveStopped, reasonOf } from './ArchiveStopped.ts';
 import { wasUnpacked } from './archiveRecords.ts';
 import { finishArchive } from './finishArchive.ts';
 import { MemberFiles } from './MemberFiles.ts';
-import { type OpenArchive, openArchive, unzipSummary } from './openArchive.ts';
+import { countsOf, type OpenArchive, openArchive, unzipSummary } from './openArchive.ts';
 import { listArchive, type UnpackedFile, unpackArchive } from './unpackArchive.ts';
 
 /** A new job sets off as much work again before others get their turn. */
@@ -91,6 +91,7 @@ export class Archives {
     }
     if (archive.pdf === 0) archive.code = 'archive_no_pdf';
     this.core.jobs.finish(archive.jobId, 'done', unzipSummary(archive));
+    this.core.logger.log('[R2Service] 압축 해제:', { ...countsOf(archive), bytes: archive.totalSize });
   }
 
   /** From here on an unpacked file is a received one. */
