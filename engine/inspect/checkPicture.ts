@@ -17,7 +17,7 @@ export async function checkPicture(picture: mupdf.PDFObject, scan: ScanJpeg): Pr
       case 'FlateDecode':
       case 'Fl':
         if (filters.length > 1) break;
-        return gradeOf(await inflatedLength(rawData(picture), expectedLength(picture)), expectedLength(picture));
+        return checkPacked(rawData(picture), expectedLength(picture));
       case 'JBIG2Decode':
         return checkJbig2(picture);
       case 'JPXDecode':
@@ -47,22 +47,23 @@ function withoutLastFilter(picture: mupdf.PDFObject, filters: readonly string[])
 
 // ---- Packed pixels ----------------------------------------------------------------------------
 
-/** How much comes out, up to where the data ends or breaks. */
-function inflatedLength(data: Uint8Array, expected: number): Promise<number> {
+/** Unpacks pixels without keeping them, up to where the data ends or breaks. */
+function checkPacked(data: Uint8Array, expected: number): Promise<PictureState> {
   const chunkSize = Math.min(256 * 1024, Math.max(1024, Math.floor(expected / 100)));
   const inflate = createInflate({ chunkSize, finishFlush: constants.Z_SYNC_FLUSH });
   return new Promise((resolve) => {
     let length = 0;
+    const finish = (isChanged: boolean) => {
+      inflate.destroy();
+      const state = gradeOf(length, expected);
+      resolve(isChanged && (!state.grade || state.grade === 'minor') ? { grade: 'unknown' } : state);
+    };
     inflate.on('data', (chunk: Uint8Array) => {
       length += chunk.length;
-      if (length >= expected) finish(); // Whatever follows is not shown.
+      if (length > 2 * expected) finish(false); // Whatever follows is not shown.
     });
-    const finish = () => {
-      inflate.destroy();
-      resolve(length);
-    };
-    inflate.on('end', finish);
-    inflate.on('error', finish);
+    inflate.on('end', () => finish(false));
+    inflate.on('error', () => finish(true));
     inflate.end(data);
   });
 }

@@ -8,6 +8,8 @@ import { unpack } from './unpack.ts';
 
 export interface StructureSoFar {
   pages: readonly FoundPage[];
+  /** The programs of fonts that pages write with. */
+  fontPrograms: ReadonlySet<number>;
   /** Objects whose stated length was wrong. */
   mended: readonly number[];
   /** The pages could only be read after the places of all objects had been guessed. */
@@ -19,7 +21,7 @@ export interface StructureSoFar {
 /** Reads every object of a document, until the given time, and tells what had to be mended in it. */
 export function checkStructure(pdf: mupdf.PDFDocument, until: number, soFar: StructureSoFar): PhaseResult {
   const { pages, mended, isRepaired, hasOrphanReferences } = soFar;
-  const { problems, orphans, isDone } = readAllObjects(pdf, until, orphanTest(pages));
+  const { problems, orphans, isDone } = readAllObjects(pdf, until, orphanTest(pages), soFar.fontPrograms);
   const warnings = soFar.countWarnings();
   const findings: Finding[] = [];
   if (isRepaired || problems) {
@@ -34,7 +36,12 @@ export function checkStructure(pdf: mupdf.PDFDocument, until: number, soFar: Str
   return { findings, facts: { structure: { deep_check, open_warnings: warnings, benign_repairs: repairs } } };
 }
 
-function readAllObjects(pdf: mupdf.PDFDocument, until: number, isOrphan: (object: mupdf.PDFObject) => boolean) {
+function readAllObjects(
+  pdf: mupdf.PDFDocument,
+  until: number,
+  isOrphan: (object: mupdf.PDFObject) => boolean,
+  fontPrograms: ReadonlySet<number>,
+) {
   const objects = pdf.countObjects();
   let problems = 0;
   let orphans = 0;
@@ -42,7 +49,7 @@ function readAllObjects(pdf: mupdf.PDFDocument, until: number, isOrphan: (object
     if (number % 16 === 0 && Date.now() > until) return { problems, orphans, isDone: false };
     const object = pdf.newIndirect(number);
     if (object.isStream()) {
-      if (isPrintedWith(object) && !isReadable(object)) problems++;
+      if ((fontPrograms.has(number) || isPrintedWith(object)) && !isReadable(object)) problems++;
     } else if (isOrphan(object)) {
       orphans++;
     }
@@ -51,14 +58,13 @@ function readAllObjects(pdf: mupdf.PDFDocument, until: number, isOrphan: (object
   return { problems, orphans, isDone: true };
 }
 
-/** What only streams have that pages are printed with: fonts, colour profiles, tables of characters, functions. */
-const PRINTED_WITH = ['Length1', 'N', 'FunctionType', 'CMapName'];
-const FONT_KINDS = /^(Type1C|CIDFontType0C|OpenType)$/;
+/** What only streams have that pages are printed with: colour profiles, tables of characters, functions. */
+const PRINTED_WITH = ['N', 'FunctionType', 'CMapName'];
 
 /** What pages draw themselves is checked with the pages. */
 function isPrintedWith(stream: mupdf.PDFObject): boolean {
   if (stream.get('Type').asName() === 'ObjStm') return false;
-  return PRINTED_WITH.some((key) => !stream.get(key).isNull()) || FONT_KINDS.test(stream.get('Subtype').asName());
+  return PRINTED_WITH.some((key) => !stream.get(key).isNull());
 }
 
 function isReadable(stream: mupdf.PDFObject): boolean {

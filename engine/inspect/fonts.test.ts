@@ -110,3 +110,15 @@ test('fonts of Apple systems are told by their name and by the first letters of 
     { code: 'apple_system_fonts', level: 'info', count: 1, fonts: ['.SFNS'], pages: [1] },
   ]);
 });
+
+test('a font whose program is damaged wants a look at the letters, unless nobody writes with it', async () => {
+  const program = Buffer.alloc(300, 7);
+  for (const content of ['BT /F 9 Tf (a) Tj ET', '0 0 9 9 re f']) {
+    const pdf = new SmallPdf();
+    const file = pdf.rawStream('/Filter/FlateDecode', program);
+    const font = `<</Subtype/TrueType/BaseFont/Sample/FontDescriptor<</FontFile2 ${file}>>>>`;
+    pdf.page({ content, resources: `/Font<</F ${font}>>` });
+    const repaired = { code: 'structure_repaired', level: 'caution', warnings: expect.any(Number), deep_problems: 1 };
+    expect((await inspectInMemory(pdf)).findings).toEqual(content.startsWith('BT') ? [repaired] : []);
+  }
+});

@@ -75,8 +75,9 @@ export function checkAppleFonts(use: DocumentUse): Finding[] {
   ];
 }
 
-function startsWithTrue({ isType3, program }: PageFont): boolean {
-  if (isType3 || !program) return false;
+function startsWithTrue(font: PageFont): boolean {
+  const program = font.descendant('FontDescriptor', 'FontFile2');
+  if (!program.isStream()) return false;
   const buffer = program.readStream();
   const start = Buffer.from(buffer.asUint8Array().subarray(0, 4)).toString('latin1');
   buffer.destroy();

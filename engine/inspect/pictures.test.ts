@@ -10,6 +10,8 @@ const jpeg = await sharp(pixels, { raw: { width: SIZE, height: SIZE, channels: 1
   .jpeg()
   .toBuffer();
 const progressive = await sharp(jpeg).jpeg({ progressive: true }).toBuffer();
+const changed = deflateSync(pixels, { level: 0 });
+changed[9000]! ^= 1;
 /** A part of the upload did not arrive. */
 const withHole = (data: Buffer) => Buffer.from(data).fill(0, 6000, 7000);
 
@@ -64,6 +66,7 @@ test.each([
     Buffer.alloc(0),
     { code: 'image_missing', grade: 'missing', missing_pct: 100 },
   ],
+  ['packed pixels: one of them has changed', 'FlateDecode', changed, { code: 'image_damage', grade: 'unknown' }],
   ['packed twice: whole', 'FlateDecode/DCTDecode', deflateSync(jpeg), undefined],
 ])('a picture is graded by what can be seen of it: %s', async (_, filter, data, expected) => {
   const pdf = new SmallPdf();

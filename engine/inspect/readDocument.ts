@@ -71,7 +71,8 @@ export async function readDocument(file: number, times: ReadingTimes, phases: Ph
 
   const deepCheckEnd = Math.min(times.until, Date.now() + times.deepCheckMs);
   const hasOrphanReferences = orphanReferences !== 0;
-  const soFar = { pages, mended, isRepaired, hasOrphanReferences, countWarnings: () => warnings };
+  const fontPrograms = new Set([...(use?.fonts.keys() ?? [])].map(({ program }) => program?.asIndirect() ?? 0));
+  const soFar = { pages, fontPrograms, mended, isRepaired, hasOrphanReferences, countWarnings: () => warnings };
   await phases.run('deep_check', () => checkStructure(pdf, deepCheckEnd, soFar));
   if (!use) return;
   await phases.run('images', async (onProgress) => {
