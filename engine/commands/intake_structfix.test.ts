@@ -65,7 +65,7 @@ function difference(): PageDifference {
   return pages[0]!;
 }
 
-test('restrictions and the data of Illustrator are gone', async () => {
+test('the data of Illustrator is gone, and so are restrictions, which no mended PDF keeps', async () => {
   writePage(
     {
       content: '0 0 50 50 re f',
@@ -75,7 +75,7 @@ test('restrictions and the data of Illustrator are gone', async () => {
   );
   const pdf = new mupdf.PDFDocument(input);
   writeFileSync(input, pdf.saveToBuffer('encrypt=aes-256,owner-password=x,permissions=0').asUint8Array());
-  expect(await mend('permissions', 'illustrator_strip')).toMatchObject({
+  expect(await mend('illustrator_strip')).toMatchObject({
     status: 'created',
     actions: [{ kind: 'permissions_removed' }, { kind: 'ai_private_removed', pages: [1] }],
     verify: { pages: 1, render_pages: 1 },

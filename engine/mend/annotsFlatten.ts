@@ -70,32 +70,25 @@ function flatten(pdf: mupdf.PDFDocument, onPage: (page: number) => void): Flatte
     const loaded = pdf.loadPage(index);
     giveAppearances(loaded, (annotation) => mayBePrinted(annotation, layers));
     loaded.destroy();
-    const drawings = new Map(printed.map((annotation) => [annotation, drawingOf(annotation, page)]));
-    const drawn = printed.filter((annotation) => drawings.get(annotation)?.paints);
-    counts.left += printed.filter((annotation) => !drawings.get(annotation) && !isField(annotation)).length;
+    const drawings = printed.flatMap((annotation) => drawingOf(annotation, page) ?? []);
+    counts.left += printed.filter((each) => !isField(each) && !appearanceOf(each)).length;
+    const drawn = drawings.filter(({ paints }) => paints);
     if (!drawn.length) continue;
 
-    drawOnto(
-      pdf,
-      page,
-      drawn.map((annotation) => drawings.get(annotation)!),
-    );
-    const gone = new Set(drawn.map((annotation) => annotation.asIndirect()));
-    const popups = annotations.filter((each) => isPopup(each) && gone.has(each.get('Parent').asIndirect()));
-    const fields = drawn.filter(isField).length;
-    keepAnnotations(
-      pdf,
-      page,
-      annotations.filter((each) => !drawn.includes(each) && !popups.includes(each)),
-    );
-    counts.count += drawn.length - fields;
-    counts.widgets += fields;
-    counts.popups += popups.length;
-    counts.white_boxes += drawn.filter((annotation) => drawings.get(annotation)?.isWhite).length;
+    drawOnto(pdf, page, drawn);
+    const merged = drawn.map(({ annotation }) => annotation);
+    const numbers = merged.map((annotation) => annotation.asIndirect());
+    const popups = annotations.filter((each) => isPopup(each) && numbers.includes(each.get('Parent').asIndirect()));
+    const kept = annotations.filter((each) => !merged.includes(each) && !popups.includes(each));
+    keepAnnotations(pdf, page, kept);
     areas.set(
       index + 1,
-      drawn.map((annotation) => rectangle(annotation.get('Rect'))!),
+      drawn.map(({ area }) => area),
     );
+    counts.widgets += merged.filter(isField).length;
+    counts.count += merged.length - merged.filter(isField).length;
+    counts.popups += popups.length;
+    counts.white_boxes += drawn.filter(({ isWhite }) => isWhite).length;
   }
   if (!areas.size && counts.left) throw new FixFailure('not_merged', '합쳐진 주석 없음');
   if (!areas.size) return undefined;
@@ -115,6 +108,8 @@ function mayBePrinted(annotation: mupdf.PDFObject, layers: Layers): boolean {
 }
 
 interface Drawing {
+  annotation: mupdf.PDFObject;
+  area: mupdf.Rect;
   appearance: mupdf.PDFObject;
   matrix: mupdf.Matrix;
   layer: mupdf.PDFObject;
@@ -127,10 +122,19 @@ interface Drawing {
 function drawingOf(annotation: mupdf.PDFObject, page: mupdf.PDFObject): Drawing | undefined {
   const appearance = appearanceOf(annotation);
   const matrix = appearance && placeOf(annotation, appearance, page);
-  if (!matrix) return undefined;
+  const area = rectangle(annotation.get('Rect'));
+  if (!matrix || !area) return undefined;
   const content = readContent(appearance);
   const paints = [...readOperations(content)].some(({ operator }) => PAINTS.test(operator));
-  return { appearance, matrix, layer: annotation.get('OC'), paints, isWhite: paintsOnlyWhite(content) };
+  return {
+    annotation,
+    area,
+    appearance,
+    matrix,
+    layer: annotation.get('OC'),
+    paints,
+    isWhite: paintsOnlyWhite(content),
+  };
 }
 
 /** Behind all that the page shows, and not in the state that this ends in. */

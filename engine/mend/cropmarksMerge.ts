@@ -13,8 +13,9 @@ import { groupsOf, resourceNamed } from './layerNames.ts';
 export function mergeCropMarks(pdf: mupdf.PDFDocument): StructureAction[] {
   const layers = new Layers(pdf);
   const merged = new Set<number>();
+  /** Each as often as it is drawn. */
   const freed: mupdf.PDFObject[] = [];
-  let [regions, dos] = [0, 0];
+  let regions = 0;
   const isMerged = (layer: mupdf.PDFObject) => {
     const found = layers.find(layer);
     if (!found?.isPrinterMarks || found.isHidden) return false;
@@ -26,29 +27,33 @@ export function mergeCropMarks(pdf: mupdf.PDFDocument): StructureAction[] {
     /** For each piece that is marked in any way, whether it is one of the crop marks. */
     const marked: boolean[] = [];
     const before = freed.length;
-    const edited = editContent(content, ({ operator, operands }) => {
-      if (operator === 'BMC') marked.push(false);
-      if (operator === 'BDC') {
-        const isMark = operands[0] === '/OC' && isMerged(resourceNamed(resources, 'Properties', operands[1]));
-        marked.push(isMark);
-        if (isMark) regions++;
-        return isMark ? '' : undefined;
-      }
-      if (operator === 'Do') {
-        const object = resourceNamed(resources, 'XObject', operands[0]);
-        if (object.isStream() && isMerged(object.get('OC'))) {
-          dos++;
-          freed.push(object);
+    const edited = editContent(content, (operation) => {
+      switch (operation.operator) {
+        case 'BMC':
+          marked.push(false);
+          return undefined;
+        case 'BDC': {
+          const [tag, name] = operation.operands;
+          const isMark = tag === '/OC' && isMerged(resourceNamed(resources, 'Properties', name));
+          marked.push(isMark);
+          if (isMark) regions++;
+          return isMark ? '' : undefined;
+        }
+        case 'EMC':
+          return marked.pop() ? '' : undefined;
+        case 'Do': {
+          const object = resourceNamed(resources, 'XObject', operation.operands[0]);
+          if (object.isStream() && isMerged(object.get('OC'))) freed.push(object);
+          return undefined;
         }
       }
-      return operator === 'EMC' && marked.pop() ? '' : undefined;
+      return undefined;
     });
     return edited === content && freed.length === before ? undefined : edited;
   });
   for (const object of freed) object.delete('OC');
-  if (!regions && !dos) return [];
+  if (!pages.length) return [];
   dropLayers(pdf, merged);
-  return [
-    { fix: 'cropmarks_merge', kind: 'cropmarks_merged', count: pages.length, pages, regions, dos, ocgs: merged.size },
-  ];
+  const counts = { count: pages.length, pages, regions, dos: freed.length, ocgs: merged.size };
+  return [{ fix: 'cropmarks_merge', kind: 'cropmarks_merged', ...counts }];
 }

@@ -36,7 +36,7 @@ type Mended = Omit<StructureFixes, 'fixes'> & { status: 'created' | 'none' };
 
 export function mendStructure(revisions: Revisions, fixes: readonly StructureFix[]): Mended {
   revisions.progress('open');
-  const before = revisions.read(countPages);
+  const before = revisions.read((pdf) => ({ ...countPages(pdf), restrictions: removePermissions(pdf) }));
   const quiet = QUIET_FIXES.filter(([fix]) => fixes.includes(fix));
   const careful = CAREFUL_FIXES.filter(([fix]) => fixes.includes(fix));
   const { actions, render_pages } = mendQuietly(revisions, quiet, before.pages);
@@ -44,6 +44,7 @@ export function mendStructure(revisions: Revisions, fixes: readonly StructureFix
   actions.push(...parts.flatMap((part) => part.actions ?? []));
   const failures = Object.assign({}, ...parts.map(({ actions, verify, ...failed }) => failed));
   if (!actions.length) return { status: 'none', actions, ...failures };
+  if (!fixes.includes('permissions')) actions.unshift(...before.restrictions); // No revision keeps them.
 
   const after = revisions.read(countPages);
   const dropped = before.orphans - after.orphans;

@@ -117,9 +117,11 @@ export class Revisions {
 
   #write(pdf: mupdf.PDFDocument, later: LaterContents, path: string): void {
     const { producer } = this.#work;
-    // A signature covers the file's bytes, and the rights that it grants end with it.
     const trailer = pdf.getTrailer();
-    trailer.get('Root').delete('Perms');
+    const root = trailer.get('Root');
+    root.delete('Perms'); // A signature covers the file's bytes, and the rights that it grants end with it.
+    // The library garbles the only stream that is not encrypted among others that are.
+    if (trailer.get('Encrypt', 'EncryptMetadata').toString() === 'false') root.delete('Metadata');
     const version = (pdf.getVersion() / 10).toFixed(1);
     const writer = new PdfWriter(path, { version, isPacked: trailer.get('Type').toString() === '/XRef' });
     try {

@@ -3,6 +3,7 @@ import { applyEdits, type Edit, readOperations } from '../../pdf/contentStream.t
 import type * as mupdf from '../../pdf/mupdf.ts';
 import { entriesOf, rectangle } from '../../pdf/objects.ts';
 import { readContent } from '../../pdf/pageContent.ts';
+import { boundsOf } from './boundsOf.ts';
 import { FontWidths } from './FontWidths.ts';
 import { type GlyphInk, glyphMark } from './outlinedGlyph.ts';
 import { unsupported } from './unsupported.ts';
@@ -79,13 +80,9 @@ export class Type3Font {
     const own = this.#font.get('Resources');
     const edits: Edit[] = [];
     let ink: GlyphInk = 'Own';
-    let box: mupdf.Rect | undefined;
     let [hasLines, paints] = [false, false];
-    for (const { operator, numbers, start, end } of readOperations(content)) {
-      if (operator === 'd1') {
-        ink = 'Text';
-        box = numbers.slice(2, 6) as mupdf.Rect;
-      }
+    for (const { operator, start, end } of readOperations(content)) {
+      if (operator === 'd1') ink = 'Text';
       if (operator === 'd0' || operator === 'd1' || (ink === 'Text' && SETS_COLOR.test(operator))) {
         edits.push({ from: start, to: end, text: '' });
         continue;
@@ -98,23 +95,19 @@ export class Type3Font {
     const form = addStream(this.#pdf, applyEdits(content, edits), {
       Type: 'XObject',
       Subtype: 'Form',
-      BBox: this.#boxAround(box),
+      BBox: this.#boxAround(content),
       Resources: own.isDictionary() ? own : {},
       PieceInfo: glyphMark(ink),
     });
     return { form, hasLines: hasLines && ink === 'Text' };
   }
 
-  /** With some room: a form is cut off at its box, and what fonts say about theirs is often rough or nothing. */
-  #boxAround(box: mupdf.Rect | undefined): mupdf.Rect {
+  /** With some room: a form is cut off at its box, also where the edge of the letter is a soft one. */
+  #boxAround(content: Uint8Array): mupdf.Rect {
     const em = 1 / (Math.abs(this.matrix[0]) || 0.001);
-    const all = rectangle(this.#font.get('FontBBox')) ?? [0, 0, 0, 0];
-    const [left, bottom, right, top] = [box ?? all, all].reduce((one, other) => [
-      Math.min(one[0], other[0]),
-      Math.min(one[1], other[1]),
-      Math.max(one[2], other[2]),
-      Math.max(one[3], other[3]),
-    ]);
-    return [left - em, bottom - em, right + em, top + em];
+    const bounds = boundsOf(content);
+    const [left, bottom, right, top] = bounds ?? rectangle(this.#font.get('FontBBox')) ?? [0, 0, em, em];
+    const room = bounds ? em / 20 : em;
+    return [left - room, bottom - room, right + room, top + room];
   }
 }

@@ -1,0 +1,83 @@
+import { readOperations } from '../../pdf/contentStream.ts';
+import * as mupdf from '../../pdf/mupdf.ts';
+
+const FARTHEST_MITER = 10;
+
+/**
+ * The box around all that a simple drawing can paint; nothing where it draws with other objects. What fonts say about
+ * the boxes of their letters is often wrong.
+ */
+export function boundsOf(content: Uint8Array): mupdf.Rect | undefined {
+  let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity];
+  let state = { matrix: mupdf.Matrix.identity, lineWidth: 1 };
+  const saved: (typeof state)[] = [];
+  const reach = (x: number, y: number, room = 0) => {
+    const [a, b, c, d, e, f] = state.matrix;
+    const [pageX, pageY] = [a * x + c * y + e, b * x + d * y + f];
+    const margin = room * Math.max(Math.hypot(a, b), Math.hypot(c, d));
+    left = Math.min(left, pageX - margin);
+    bottom = Math.min(bottom, pageY - margin);
+    right = Math.max(right, pageX + margin);
+    top = Math.max(top, pageY + margin);
+  };
+  let path: number[] = [];
+  for (const operation of readOperations(content)) {
+    switch (operation.operator) {
+      case 'q':
+        saved.push(state);
+        break;
+      case 'Q':
+        state = saved.pop() ?? state;
+        break;
+      case 'cm':
+        state = { ...state, matrix: mupdf.Matrix.concat(operation.numbers as mupdf.Matrix, state.matrix) };
+        break;
+      case 'w':
+        state = { ...state, lineWidth: operation.numbers[0] ?? 1 };
+        break;
+      case 'm':
+      case 'l':
+      case 'c':
+      case 'v':
+      case 'y':
+        path.push(...operation.numbers);
+        break;
+      case 're': {
+        const [x = 0, y = 0, width = 0, height = 0] = operation.numbers;
+        path.push(x, y, x + width, y, x, y + height, x + width, y + height);
+        break;
+      }
+      case 'f':
+      case 'F':
+      case 'f*':
+        for (let at = 0; at + 1 < path.length; at += 2) reach(path[at]!, path[at + 1]!);
+        path = [];
+        break;
+      case 'S':
+      case 's':
+      case 'B':
+      case 'B*':
+      case 'b':
+      case 'b*':
+        for (let at = 0; at + 1 < path.length; at += 2)
+          reach(path[at]!, path[at + 1]!, state.lineWidth * FARTHEST_MITER);
+        path = [];
+        break;
+      case 'n':
+        path = [];
+        break;
+      case 'BI':
+        for (const x of [0, 1]) for (const y of [0, 1]) reach(x, y);
+        break;
+      case 'Do':
+      case 'sh':
+      case 'gs':
+      case 'Tj':
+      case 'TJ':
+      case "'":
+      case '"':
+        return undefined;
+    }
+  }
+  return left <= right ? [left, bottom, right, top] : undefined;
+}
