@@ -1,6 +1,7 @@
 import type { FixCommands } from './intake/fixCommands.ts';
 import type { InspectCommand } from './intake/inspectCommand.ts';
 import type { ReceivingCommands } from './intake/receivingCommands.ts';
+import type { Spot2cmykCommand } from './intake/spot2cmykCommand.ts';
 import type { WatcherJobEvent } from './jobs.ts';
 import type { StickerCommands } from './sticker/stickerCommands.ts';
 
@@ -8,7 +9,12 @@ import type { StickerCommands } from './sticker/stickerCommands.ts';
  * The commands of the engine program: what each takes and what its result message carries.
  * The application's callers and the program itself take their types from here.
  */
-export interface EngineCommands extends StickerCommands, InspectCommand, FixCommands, ReceivingCommands {
+export interface EngineCommands
+  extends StickerCommands,
+    InspectCommand,
+    FixCommands,
+    Spot2cmykCommand,
+    ReceivingCommands {
   /** Draws the first page as a PNG; a list of jobs gives one message a job, in the order they are done. */
   pdf_thumb: {
     payload: { pdf_path: string; output_path: string; width?: number } | { jobs: ThumbJob[]; width?: number };

@@ -351,7 +351,7 @@ function hasEffect(settings: mupdf.PDFObject): boolean | undefined {
 const BLANK = 0x20;
 
 /** A blank leaves no ink. In a font of many characters it may have any code. */
-function hasLetters(operation: Operation, font: PageFont | undefined): boolean {
+export function hasLetters(operation: Operation, font: PageFont | undefined): boolean {
   if (font?.isEmbedded && !font.codes) return operation.end - operation.start > 4;
   const isLetter = (byte: number) => font?.isComposite || byte !== BLANK;
   return stringsOf(operation).some((text) => text.some(isLetter));

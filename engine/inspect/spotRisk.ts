@@ -12,17 +12,39 @@ import { joinContents, unpack } from './unpack.ts';
  * keep spot colours apart lose such effects.
  */
 export function checkSpotRisk(pages: readonly mupdf.PDFObject[]): Finding[] {
-  const found = { spots: new Set<string>(), modes: new Set<string>(), overprint: false };
-  for (const page of pages) {
-    const start = { ...START, clip: rectangle(page.getInheritable('MediaBox')) ?? START.clip };
-    const contents = page.get('Contents');
-    const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
-    const content = joinContents(streams.map((stream) => unpack(stream).bytes));
-    new PaintedAreas(found).read(content, page.getInheritable('Resources'), start);
-  }
+  const found = nothingFound();
+  for (const page of pages) readPage(page, found);
   if (!found.spots.size) return [];
   const [spots, blend_modes] = [[...found.spots], [...found.modes]];
   return [{ code: 'spot_blend_risk', level: 'caution', spots, blend_modes, overprint: found.overprint }];
+}
+
+/**
+ * Where something overprints spot colours, black included: by the number of the page or form, and by the place in its
+ * content where the operation begins.
+ */
+export function findOverprints(pages: readonly mupdf.PDFObject[]): ReadonlySet<string> {
+  const found = nothingFound();
+  for (const page of pages) readPage(page, found);
+  return found.places;
+}
+
+interface Found {
+  spots: Set<string>;
+  modes: Set<string>;
+  overprint: boolean;
+  /** As `findOverprints` answers them. */
+  places: Set<string>;
+}
+
+const nothingFound = (): Found => ({ spots: new Set(), modes: new Set(), overprint: false, places: new Set() });
+
+function readPage(page: mupdf.PDFObject, found: Found): void {
+  const start = { ...START, clip: rectangle(page.getInheritable('MediaBox')) ?? START.clip };
+  const contents = page.get('Contents');
+  const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
+  const content = joinContents(streams.map((stream) => unpack(stream).bytes));
+  new PaintedAreas(found).read(content, page, page.getInheritable('Resources'), start);
 }
 
 interface Color {
@@ -64,17 +86,21 @@ const MOST_FORMS = 5000;
 const MOST_AREAS = 300;
 
 class PaintedAreas {
-  readonly #found: { spots: Set<string>; modes: Set<string>; overprint: boolean };
+  readonly #found: Found;
   readonly #all: mupdf.Rect[] = [];
   readonly #withSpots: { area: mupdf.Rect; spots: readonly string[] }[] = [];
   #depth = 0;
   #forms = 0;
+  /** Of the operation that is being read. */
+  #place = '';
 
-  constructor(found: { spots: Set<string>; modes: Set<string>; overprint: boolean }) {
+  constructor(found: Found) {
     this.#found = found;
   }
 
-  read(content: Uint8Array, resources: mupdf.PDFObject, start: GraphicsState): void {
+  /** `piece`: the page or form whose content it is. */
+  read(content: Uint8Array, piece: mupdf.PDFObject, resources: mupdf.PDFObject, start: GraphicsState): void {
+    const number = piece.asIndirect();
     let state = start;
     const saved: GraphicsState[] = [];
     let path = NOTHING;
@@ -100,6 +126,7 @@ class PaintedAreas {
 
     for (const operation of readOperations(content)) {
       const { operator } = operation;
+      this.#place = `${number} ${operation.start}`;
       switch (operator) {
         case 'q':
           saved.push(state);
@@ -221,16 +248,17 @@ class PaintedAreas {
     const clip = box ? common(mupdf.Rect.transform(box, matrix), state.clip) : state.clip;
     if (!clip) return;
     this.#depth++;
-    this.read(unpack(form).bytes, own.isDictionary() ? own : outerResources, { ...state, matrix, clip });
+    this.read(unpack(form).bytes, form, own.isDictionary() ? own : outerResources, { ...state, matrix, clip });
     this.#depth--;
   }
 
   #paint(area: mupdf.Rect, { spots, isBlack }: Color, mode: string, overprints: boolean): void {
     const isMixed = mode !== 'Normal';
-    if (isMixed || (overprints && !isBlack)) {
+    if (isMixed || overprints) {
       const below = this.#withSpots.filter((painted) => common(painted.area, area)).flatMap((painted) => painted.spots);
+      if (below.length && overprints) this.#found.places.add(this.#place);
       const hitsSomething = spots.length > 0 && this.#all.some((painted) => common(painted, area));
-      const affected = hitsSomething ? [...spots, ...below] : below;
+      const affected = isBlack && !isMixed ? [] : hitsSomething ? [...spots, ...below] : below;
       for (const spot of affected) this.#found.spots.add(spot);
       if (affected.length && isMixed) this.#found.modes.add(mode);
       if (affected.length && !isMixed) this.#found.overprint = true;

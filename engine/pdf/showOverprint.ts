@@ -3,11 +3,12 @@ import { entriesOf, isSpotColor, resourcesWithin } from './objects.ts';
 
 /**
  * For pictures only, since it changes the page in memory: the library draws an ink that overprints as if it covered
- * what lies below, and artwork under white ink shows as a blank shape. Multiplied with it, it shows what is printed.
+ * what lies below, and artwork under white ink shows as a blank shape. Multiplied with it, it shows what is printed. Process colours need that only where former spot colours are among them.
  */
-export function showOverprint(page: mupdf.PDFObject): void {
+export function showOverprint(page: mupdf.PDFObject, ofProcessColors = false): void {
   for (const resources of resourcesWithin(page)) {
-    if (entriesOf(resources.get('ColorSpace')).some(isSpotColor)) entriesOf(resources.get('ExtGState')).forEach(blend);
+    const isNeeded = ofProcessColors || entriesOf(resources.get('ColorSpace')).some(isSpotColor);
+    if (isNeeded) entriesOf(resources.get('ExtGState')).forEach(blend);
   }
 }
 

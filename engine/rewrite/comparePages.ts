@@ -1,5 +1,6 @@
 import * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
+import { showOverprint } from '../pdf/showOverprint.ts';
 import type { Revised } from './Revisions.ts';
 
 /** How far two pictures of a page lie apart. Values go from 0 to 255, as those of the colours do. */
@@ -11,7 +12,7 @@ export interface PageDifference {
   areaMean: number;
   /** The greatest of all pixels. */
   most: number;
-  /** Pixels that differ by more than 64, in per cent. */
+  /** Pixels that differ greatly, in per cent. */
   over: number;
 }
 
@@ -23,6 +24,10 @@ export interface Comparing {
    * of the same shape.
    */
   finer?: number;
+  /** Draws in process inks and mixes what overprints with what lies below, as a proof of the print shows it. */
+  asProof?: boolean;
+  /** From which difference on a pixel counts as `over`. */
+  great?: number;
 }
 
 /** The same for every page: a sticker gets a finer picture than a poster. */
@@ -37,13 +42,14 @@ export function comparePages(
   { former, revised }: Revised,
   pages: Iterable<number>,
   onPage: (difference: PageDifference) => void,
-  { areasOf, finer = 1 }: Comparing = {},
+  { areasOf, finer = 1, asProof = false, great = GREAT_DIFFERENCE }: Comparing = {},
 ): void {
   withPdf(former, (before) =>
     withPdf(revised, (after) => {
       for (const page of pages) {
-        const pictures = [new PagePicture(before, page, finer), new PagePicture(after, page, finer)] as const;
-        onPage({ page, ...difference(...pictures, areasOf?.(page) ?? []) });
+        const draw = (pdf: mupdf.PDFDocument) => new PagePicture(pdf, page, finer, asProof);
+        const pictures = [draw(before), draw(after)] as const;
+        onPage({ page, ...difference(...pictures, areasOf?.(page) ?? [], great) });
         for (const picture of pictures) picture.destroy();
       }
     }),
@@ -64,15 +70,19 @@ class PagePicture {
   /** From the page's own coordinates to pixels. */
   readonly #matrix: mupdf.Matrix;
 
-  constructor(pdf: mupdf.PDFDocument, number: number, finer: number) {
+  constructor(pdf: mupdf.PDFDocument, number: number, finer: number, isProof: boolean) {
     const object = pdf.findPage(number - 1);
     object.put('CropBox', object.getInheritable('MediaBox')); // Presses print what readers cut off.
+    if (isProof) showOverprint(object, true);
     const page = pdf.loadPage(number - 1);
     const [left, top, right, bottom] = page.getBounds();
     // A page that is drawn finer becomes smaller in turn, or it would take too long.
     const scale = Math.min(FINEST, Math.sqrt((PIXELS * finer) / ((right - left) * (bottom - top))));
     const toPixels = mupdf.Matrix.concat(mupdf.Matrix.scale(scale, scale), mupdf.Matrix.rotate(finer > 1 ? ASKEW : 0));
-    this.#picture = page.toPixmap(toPixels, mupdf.ColorSpace.DeviceRGB, false, true, 'Print');
+    const { DeviceRGB, DeviceCMYK } = mupdf.ColorSpace;
+    const picture = page.toPixmap(toPixels, isProof ? DeviceCMYK : DeviceRGB, false, true, 'Print');
+    this.#picture = isProof ? picture.convertToColorSpace(DeviceRGB) : picture;
+    if (isProof) picture.destroy();
     this.#finer = finer;
     this.width = Math.floor(this.#picture.getWidth() / finer);
     this.height = Math.floor(this.#picture.getHeight() / finer);
@@ -132,12 +142,17 @@ const CHANNELS = 3;
 const ALIKE = { mean: 0, areaMean: 0, most: 0, over: 0 };
 const NOTHING_ALIKE = { mean: 255, areaMean: 255, most: 255, over: 100 };
 
-function difference(before: PagePicture, after: PagePicture, areas: mupdf.Rect[]): Omit<PageDifference, 'page'> {
+function difference(
+  before: PagePicture,
+  after: PagePicture,
+  areas: mupdf.Rect[],
+  great: number,
+): Omit<PageDifference, 'page'> {
   const { width, height } = before;
   if (after.width !== width || after.height !== height) return NOTHING_ALIKE;
   const [one, other] = [before.pixels(), after.pixels()];
   if (one.equals(other)) return ALIKE;
-  const measure = (area: mupdf.Rect) => measureWithin(area, width, one, other);
+  const measure = (area: mupdf.Rect) => measureWithin(area, width, one, other, great);
   const page = measure([0, 0, width, height]);
   const parts = areas.map((area) => measure(before.cover(area)));
   const total = (key: 'sum' | 'count') => parts.reduce((sum, part) => sum + part[key], 0);
@@ -155,6 +170,7 @@ function measureWithin(
   width: number,
   one: Buffer,
   other: Buffer,
+  great: number,
 ): Record<'sum' | 'count' | 'most' | 'over', number> {
   let [sum, most, over] = [0, 0, 0];
   for (let row = top; row < bottom; row++) {
@@ -166,7 +182,7 @@ function measureWithin(
       const greatest = Math.max(red, green, blue);
       sum += red + green + blue;
       if (greatest > most) most = greatest;
-      if (greatest > GREAT_DIFFERENCE) over++;
+      if (greatest > great) over++;
     }
   }
   return { sum, most, over, count: Math.max(0, right - left) * Math.max(0, bottom - top) };

@@ -1,0 +1,144 @@
+import { readInk } from '../inspect/inks.ts';
+import { findOverprints } from '../inspect/spotRisk.ts';
+import { count } from '../inspect/Usage.ts';
+import type * as mupdf from '../pdf/mupdf.ts';
+import { entriesOf, resourcesWithin } from '../pdf/objects.ts';
+import { editContents, type Piece } from '../rewrite/editContents.ts';
+import type { LaterContents } from '../rewrite/Revisions.ts';
+import { convertImage } from './pictures.ts';
+import { type PaintState, SpotPiece, START } from './SpotPiece.ts';
+import type { SpotPlan } from './SpotPlan.ts';
+import { SpotSpace } from './SpotSpace.ts';
+import { convertShading } from './shadings.ts';
+
+/** In per cent. */
+const ROUNDING = 2;
+
+/** Turns the spot colours of one document into process colours, in all that its pages draw. */
+export class SpotConversion {
+  readonly pdf: mupdf.PDFDocument;
+  images = 0;
+  shadings = 0;
+  /** Places where each ink was printed. */
+  readonly uses = new Map<string, number>();
+  /** What each ink has become, in per cent. */
+  readonly solids = new Map<string, number[]>();
+  readonly warnings = new Set<string>();
+  readonly #plan: SpotPlan;
+  readonly #later: LaterContents;
+  readonly #spaces = new Map<string, SpotSpace | undefined>();
+  readonly #states = new Map<string, mupdf.PDFObject>();
+  /** What forms go on with, by their numbers. */
+  readonly #passed = new Map<number, PaintState>();
+  readonly #named: mupdf.PDFObject[] = [];
+  #patternSpace: mupdf.PDFObject | undefined;
+  #overprints: ReadonlySet<string> = new Set();
+
+  constructor(pdf: mupdf.PDFDocument, plan: SpotPlan, later: LaterContents) {
+    this.pdf = pdf;
+    this.#plan = plan;
+    this.#later = later;
+  }
+
+  /** Answers the pages, counted from 1, that show something converted. */
+  run(onPage: (done: number, total: number) => void): number[] {
+    const all = Array.from({ length: this.pdf.countPages() }, (_, index) => this.pdf.findPage(index));
+    this.#overprints = findOverprints(all.filter(hasOverprints));
+    const pages = editContents(this.pdf, (piece) => this.#edit(piece), onPage);
+    for (const spaces of this.#named) this.#dropFrom(spaces);
+    return pages;
+  }
+
+  /** Nothing for a space that stays. */
+  spaceOf(object: mupdf.PDFObject): SpotSpace | undefined {
+    if (!object.isArray()) return undefined;
+    const key = object.isIndirect() ? String(object.asIndirect()) : object.toString(true, true);
+    if (this.#spaces.has(key)) return this.#spaces.get(key);
+    const space = this.#plan.converts(readInk(object).spots) ? new SpotSpace(this.pdf, object) : undefined;
+    this.#spaces.set(key, space);
+    if (space) this.#noteSolids(space);
+    return space;
+  }
+
+  #noteSolids(space: SpotSpace): void {
+    for (const ink of space.inks.filter(Boolean)) {
+      const solid = space.solidOf(ink);
+      const known = this.solids.get(ink);
+      if (!known) this.solids.set(ink, solid);
+      else if (known.some((amount, at) => Math.abs(amount - solid[at]!) > ROUNDING)) {
+        this.warnings.add(`${ink}: 파일 안에서 색 정의가 서로 다름`);
+      }
+    }
+  }
+
+  countUse({ inks }: SpotSpace): void {
+    for (const ink of inks) if (ink) count(this.uses, ink);
+  }
+
+  refuse({ inks }: SpotSpace, reason: string): never {
+    this.#plan.skip(inks, reason);
+    throw new Error(`${inks} should have stayed`);
+  }
+
+  /** Answers the space that it had, the first time that it is drawn. */
+  convertImage(image: mupdf.PDFObject): SpotSpace | undefined {
+    const space = this.spaceOf(image.get('ColorSpace'));
+    if (!space) return undefined;
+    convertImage(this.pdf, image, space, this.#later, (reason) => this.refuse(space, reason));
+    this.images++;
+    this.countUse(space);
+    return space;
+  }
+
+  convertShading(shading: mupdf.PDFObject): SpotSpace | undefined {
+    const space = shading.isDictionary() ? this.spaceOf(shading.get('ColorSpace')) : undefined;
+    if (!space) return undefined;
+    convertShading(this.pdf, shading, space, (reason) => this.refuse(space, reason));
+    this.shadings++;
+    this.countUse(space);
+    return space;
+  }
+
+  /** Whether a process colour overprints spot colours there. */
+  liesOnSpots(piece: mupdf.PDFObject, start: number): boolean {
+    return this.#overprints.has(`${piece.asIndirect()} ${start}`);
+  }
+
+  passState(form: mupdf.PDFObject, state: PaintState): void {
+    const number = form.asIndirect();
+    if (!this.#passed.has(number)) this.#passed.set(number, state);
+  }
+
+  stateOf(settings: object): mupdf.PDFObject {
+    const key = JSON.stringify(settings);
+    let state = this.#states.get(key);
+    if (!state) this.#states.set(key, (state = this.pdf.addObject({ Type: 'ExtGState', ...settings })));
+    return state;
+  }
+
+  /** For patterns that are painted in a colour given from outside. */
+  get patternSpace(): mupdf.PDFObject {
+    this.#patternSpace ??= this.pdf.addObject(['Pattern', 'DeviceCMYK']);
+    return this.#patternSpace;
+  }
+
+  #edit(piece: Piece): Uint8Array | undefined {
+    const { kind, object, resources } = piece;
+    if (resources.isDictionary()) this.#named.push(resources.get('ColorSpace'));
+    const start = kind === 'form' ? this.#passed.get(object.asIndirect()) : undefined;
+    return new SpotPiece(this, piece, start ?? START).run();
+  }
+
+  /** Presses look there for the inks that a file needs. */
+  #dropFrom(spaces: mupdf.PDFObject): void {
+    if (!spaces.isDictionary()) return;
+    const names: (string | number)[] = [];
+    spaces.forEach((space, name) => void (this.spaceOf(space) && names.push(name)));
+    for (const name of names) spaces.delete(name);
+  }
+}
+
+function hasOverprints(page: mupdf.PDFObject): boolean {
+  const states = [...resourcesWithin(page)].flatMap((resources) => entriesOf(resources.get('ExtGState')));
+  return states.some((state) => state.get('OP').asBoolean() || state.get('op').asBoolean());
+}

@@ -1,0 +1,281 @@
+import { applyEdits, type Edit, type Operation, readOperations } from '../pdf/contentStream.ts';
+import type * as mupdf from '../pdf/mupdf.ts';
+import { isForm } from '../pdf/objects.ts';
+import { OwnNames } from '../pdf/ownResources.ts';
+import { type PdfValue, writeValue } from '../pdf/values.ts';
+import type { Piece } from '../rewrite/editContents.ts';
+import type { SpotConversion } from './SpotConversion.ts';
+import type { SpotSpace } from './SpotSpace.ts';
+
+/** What areas or lines are painted with. */
+interface Paint {
+  /** Inks that have become process colours. */
+  readonly space?: SpotSpace | undefined;
+  /** The colour is that of a pattern which has none of its own. */
+  readonly isForPattern?: boolean;
+  /** Nothing but black; where it overprints, it leaves the others alone by itself. */
+  readonly isBlack?: boolean;
+}
+
+export interface PaintState {
+  readonly fill: Paint;
+  readonly stroke: Paint;
+  readonly overprintsFill: boolean;
+  readonly overprintsStroke: boolean;
+  /** As `OPM` says it: 1 lets inks of which a colour has none stay below it. */
+  readonly overprintMode: number;
+  readonly isNormal: boolean;
+  /** As `Tr` numbers it. */
+  readonly textMode: number;
+  /** The new content multiplies here in place of overprinting. */
+  readonly multiplies: boolean;
+}
+
+export const START: PaintState = {
+  fill: {},
+  stroke: {},
+  overprintsFill: false,
+  overprintsStroke: false,
+  overprintMode: 0,
+  isNormal: true,
+  textMode: 0,
+  multiplies: false,
+};
+
+/** Rewrites one piece of content so that it paints in process colours, where spot colours were. */
+export class SpotPiece {
+  readonly #conversion: SpotConversion;
+  readonly #piece: Piece;
+  readonly #edits: Edit[] = [];
+  readonly #saved: PaintState[] = [];
+  #state: PaintState;
+  /** Where the path began that is being built: nothing but its own operators may stand inside it. */
+  #pathStart: number | undefined;
+  #hasNewObjects = false;
+  #states: OwnNames | undefined;
+  #spaces: OwnNames | undefined;
+
+  constructor(conversion: SpotConversion, piece: Piece, start: PaintState) {
+    this.#conversion = conversion;
+    this.#piece = piece;
+    this.#state = start;
+  }
+
+  /** The new content, or nothing where all stays as it was. */
+  run(): Uint8Array | undefined {
+    const { content } = this.#piece;
+    for (const operation of readOperations(content)) this.#apply(operation);
+    return this.#edits.length || this.#hasNewObjects ? applyEdits(content, this.#edits) : undefined;
+  }
+
+  #apply(operation: Operation): void {
+    const { operator } = operation;
+    switch (operator) {
+      case 'q':
+        this.#saved.push(this.#state);
+        break;
+      case 'Q':
+        this.#state = this.#saved.pop() ?? this.#state;
+        break;
+      case 'cs':
+        this.#useSpace(operation, 'fill');
+        break;
+      case 'CS':
+        this.#useSpace(operation, 'stroke');
+        break;
+      case 'sc':
+      case 'scn':
+        this.#useColor(operation, 'fill');
+        break;
+      case 'SC':
+      case 'SCN':
+        this.#useColor(operation, 'stroke');
+        break;
+      case 'g':
+      case 'rg':
+      case 'k':
+        this.#set({ fill: { isBlack: isBlack(operation) } });
+        break;
+      case 'G':
+      case 'RG':
+      case 'K':
+        this.#set({ stroke: { isBlack: isBlack(operation) } });
+        break;
+      case 'gs':
+        this.#useState(this.#named('ExtGState', operation.operands[0]));
+        break;
+      case 'Tr':
+        this.#set({ textMode: operation.numbers[0] ?? 0 });
+        break;
+      case 'm':
+      case 're':
+        this.#pathStart ??= operation.start;
+        break;
+      case 'n':
+        this.#pathStart = undefined;
+        break;
+      case 'f':
+      case 'F':
+      case 'f*':
+        this.#paint(operation, true, false);
+        break;
+      case 'S':
+      case 's':
+        this.#paint(operation, false, true);
+        break;
+      case 'B':
+      case 'B*':
+      case 'b':
+      case 'b*':
+        this.#paint(operation, true, true);
+        break;
+      case 'Tj':
+      case 'TJ':
+      case "'":
+      case '"': {
+        const mode = this.#state.textMode % 4; // From 4 on, the letters cut off what follows, too.
+        this.#paint(operation, mode === 0 || mode === 2, mode === 1 || mode === 2);
+        break;
+      }
+      case 'sh':
+        this.#paintObject(operation, this.#conversion.convertShading(this.#named('Shading', operation.operands[0])));
+        break;
+      case 'Do':
+        this.#draw(operation);
+        break;
+      case 'BI':
+        this.#passInlineImage(operation);
+        break;
+    }
+  }
+
+  #set(change: Partial<PaintState>): void {
+    this.#state = { ...this.#state, ...change };
+  }
+
+  #named(kind: string, name: PdfValue | undefined): mupdf.PDFObject {
+    const { resources } = this.#piece;
+    return resources.isDictionary() ? resources.get(kind, typeof name === 'string' ? name.slice(1) : '') : resources;
+  }
+
+  #replace({ start, end }: Operation, text: string): void {
+    this.#edits.push({ from: start, to: end, text });
+  }
+
+  #useSpace(operation: Operation, kind: 'fill' | 'stroke'): void {
+    const object = this.#named('ColorSpace', operation.operands[0]);
+    const space = this.#conversion.spaceOf(object);
+    const isForPattern = object.isArray() && object.get(0).toString() === '/Pattern';
+    this.#set({ [kind]: { space, isForPattern } });
+    if (!space) return;
+    const [select, set] = kind === 'fill' ? ['cs', 'k'] : ['CS', 'K'];
+    if (isForPattern) this.#replace(operation, `/${this.#nameOfPatternSpace()} ${select}`);
+    else this.#replace(operation, `${space.colorOf([])} ${set}`);
+  }
+
+  #useColor(operation: Operation, kind: 'fill' | 'stroke'): void {
+    const { space, isForPattern } = this.#state[kind];
+    const pattern = operation.end - operation.start < MOST_OPERANDS ? operation.operands.at(-1) : undefined;
+    if (typeof pattern === 'string') {
+      const object = this.#named('Pattern', pattern);
+      const shading = object.isDictionary() && !object.isStream() ? object.get('Shading') : undefined;
+      if (shading && this.#conversion.convertShading(shading)) this.#hasNewObjects = true;
+    }
+    if (!space) return;
+    const color = space.colorOf(operation.numbers);
+    if (isForPattern) this.#replace(operation, `${color} ${writeValue(pattern ?? null)} ${operation.operator}`);
+    else this.#replace(operation, `${color} ${kind === 'fill' ? 'k' : 'K'}`);
+  }
+
+  #useState(settings: mupdf.PDFObject): void {
+    if (!settings.isDictionary()) return;
+    const modes = settings.get('BM');
+    const mode = modes.isArray() ? modes.get(0) : modes;
+    const [strokes, fills, overprintMode] = ['OP', 'op', 'OPM'].map((key) => settings.get(key));
+    const fillRule = fills?.isBoolean() ? fills : strokes;
+    this.#set({
+      ...(mode.isName() && { isNormal: /^\/(Normal|Compatible)$/.test(mode.toString()), multiplies: false }),
+      ...(strokes?.isBoolean() && { overprintsStroke: strokes.asBoolean() }),
+      ...(fillRule?.isBoolean() && { overprintsFill: fillRule.asBoolean() }),
+      ...(overprintMode?.isNumber() && { overprintMode: overprintMode.asNumber() }),
+    });
+  }
+
+  #paint(operation: Operation, fills: boolean, strokes: boolean): void {
+    const { fill, stroke, overprintsFill, overprintsStroke } = this.#state;
+    for (const { space } of [...(fills ? [fill] : []), ...(strokes ? [stroke] : [])]) {
+      if (space) this.#conversion.countUse(space);
+    }
+    const mixes =
+      (fills && overprintsFill && this.#mixes(fill, operation)) ||
+      (strokes && overprintsStroke && this.#mixes(stroke, operation));
+    this.#multiply(mixes, this.#pathStart ?? operation.start);
+    this.#pathStart = undefined;
+  }
+
+  /** Of a picture or a gradient, with its former inks. */
+  #paintObject(operation: Operation, space: SpotSpace | undefined): void {
+    if (space) this.#hasNewObjects = true;
+    this.#multiply(this.#state.overprintsFill && this.#mixes({ space }, operation), operation.start);
+  }
+
+  /** Whether what overprints has left spot colours below it as they were, or was one itself. */
+  #mixes({ space, isBlack }: Paint, { start }: Operation): boolean {
+    if (space) return true;
+    if (isBlack && this.#state.overprintMode === 1) return false;
+    return this.#conversion.liesOnSpots(this.#piece.object, start);
+  }
+
+  /** Among process colours overprinting replaces what it meets; an ink of its own was added to it. */
+  #multiply(isWanted: boolean, at: number): void {
+    const { isNormal, multiplies, overprintsFill, overprintsStroke, overprintMode } = this.#state;
+    const needed = isWanted && isNormal;
+    if (needed === multiplies || this.#piece.kind === 'glyph') return;
+    const settings = needed
+      ? { BM: 'Multiply' }
+      : { BM: 'Normal', OP: overprintsStroke, op: overprintsFill, OPM: overprintMode };
+    this.#states ??= this.#ownNames('ExtGState', 'Mix');
+    this.#edits.push({ from: at, to: at, text: `/${this.#states.nameOf(this.#conversion.stateOf(settings))} gs ` });
+    this.#set({ multiplies: needed });
+  }
+
+  #draw(operation: Operation): void {
+    const object = this.#named('XObject', operation.operands[0]);
+    if (!object.isStream()) return;
+    if (isForm(object)) {
+      this.#multiply(false, operation.start);
+      this.#conversion.passState(object, this.#state);
+    } else if (object.get('ImageMask').asBoolean()) {
+      this.#paint(operation, true, false);
+    } else {
+      this.#paintObject(operation, this.#conversion.convertImage(object));
+    }
+  }
+
+  #passInlineImage(operation: Operation): void {
+    const [...entries] = operation.operands;
+    const at = entries.findIndex((entry) => entry === '/CS' || entry === '/ColorSpace');
+    const space = at < 0 ? undefined : this.#conversion.spaceOf(this.#named('ColorSpace', entries[at + 1]));
+    if (space) this.#conversion.refuse(space, '쪽 내용 속 이미지에 쓰임');
+    this.#paint(operation, true, false);
+  }
+
+  #nameOfPatternSpace(): string {
+    this.#spaces ??= this.#ownNames('ColorSpace', 'Process');
+    return this.#spaces.nameOf(this.#conversion.patternSpace);
+  }
+
+  #ownNames(kind: string, prefix: string): OwnNames {
+    const { object, resources } = this.#piece;
+    // A form without resources draws with those of the page, until it has its own.
+    if (!object.getInheritable('Resources').isDictionary()) object.put('Resources', resources);
+    return new OwnNames(this.#conversion.pdf, object, kind, prefix);
+  }
+}
+
+/** Longer ones are no colours. */
+const MOST_OPERANDS = 500;
+
+function isBlack({ operator, numbers }: Operation): boolean {
+  return /^[kK]$/.test(operator) && numbers.slice(0, 3).every((amount) => amount === 0);
+}

@@ -1,0 +1,57 @@
+import type { ColourFixes } from '../../app/shared/intake/spot2cmykCommand.ts';
+import { comparePages } from '../rewrite/comparePages.ts';
+import { FixFailure } from '../rewrite/FixFailure.ts';
+import type { Revisions } from '../rewrite/Revisions.ts';
+import { SpotConversion } from './SpotConversion.ts';
+import { PlanChanged, SpotPlan } from './SpotPlan.ts';
+
+export type SpotFixes = Pick<ColourFixes, 'converted' | 'excluded' | 'skipped' | 'images' | 'shadings' | 'warnings'>;
+
+/** Of the pixels that differ by more than rounding, in per cent, and what counts as rounding. */
+const MOST_OVER = 0.05;
+const ROUNDING = 12;
+
+/** Turns all spot colours into process colours that look the same, but for those that no press prints as colours. */
+export function convertSpots(revisions: Revisions): SpotFixes {
+  const plan = new SpotPlan();
+  const conversion = convert(revisions, plan);
+  const { uses = new Map<string, number>(), images = 0, shadings = 0 } = conversion ?? {};
+  return {
+    converted: [...uses].map(([name, count]) => ({
+      name,
+      cmyk: conversion?.solids.get(name) ?? [],
+      uses: count,
+      process_only: false,
+    })),
+    excluded: [...plan.excluded],
+    skipped: [...plan.skipped].map(([name, reason]) => ({ name, reason })),
+    images,
+    shadings,
+    warnings: [...(conversion?.warnings ?? [])],
+  };
+}
+
+function convert(revisions: Revisions, plan: SpotPlan): SpotConversion | undefined {
+  for (;;) {
+    try {
+      return revisions.revise(
+        (pdf, later) => {
+          revisions.progress('scan');
+          const conversion = new SpotConversion(pdf, plan, later);
+          const pages = conversion.run((done, total) => revisions.progress('rewrite', done, total));
+          return pages.length ? { conversion, pages } : undefined;
+        },
+        (files, { pages }) => {
+          let done = 0;
+          const onPage = ({ over }: { over: number }) => {
+            revisions.progress('render_check', ++done, pages.length);
+            if (over > MOST_OVER) throw new FixFailure('render_mismatch', '보정 전후 그림이 다름');
+          };
+          comparePages(files, pages, onPage, { asProof: true, great: ROUNDING });
+        },
+      )?.conversion;
+    } catch (error) {
+      if (!(error instanceof PlanChanged)) throw error;
+    }
+  }
+}
