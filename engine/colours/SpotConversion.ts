@@ -30,7 +30,8 @@ export class SpotConversion {
   readonly #states = new Map<string, mupdf.PDFObject>();
   /** What forms go on with, by their numbers. */
   readonly #passed = new Map<number, PaintState>();
-  readonly #named: mupdf.PDFObject[] = [];
+  /** Pages and forms, and what they drew with before they had names of their own. */
+  readonly #holders: mupdf.PDFObject[] = [];
   #patternSpace: mupdf.PDFObject | undefined;
   #overprints: ReadonlySet<string> = new Set();
 
@@ -45,7 +46,7 @@ export class SpotConversion {
     const all = Array.from({ length: this.pdf.countPages() }, (_, index) => this.pdf.findPage(index));
     this.#overprints = findOverprints(all.filter(hasOverprints));
     const pages = editContents(this.pdf, (piece) => this.#edit(piece), onPage);
-    for (const spaces of this.#named) this.#dropFrom(spaces);
+    for (const holder of this.#holders) this.#dropSpaces(holder);
     return pages;
   }
 
@@ -124,13 +125,15 @@ export class SpotConversion {
 
   #edit(piece: Piece): Uint8Array | undefined {
     const { kind, object, resources } = piece;
-    if (resources.isDictionary()) this.#named.push(resources.get('ColorSpace'));
+    this.#holders.push(resources, object);
     const start = kind === 'form' ? this.#passed.get(object.asIndirect()) : undefined;
     return new SpotPiece(this, piece, start ?? START).run();
   }
 
   /** Presses look there for the inks that a file needs. */
-  #dropFrom(spaces: mupdf.PDFObject): void {
+  #dropSpaces(holder: mupdf.PDFObject): void {
+    if (!holder.isDictionary() && !holder.isStream()) return;
+    const spaces = (holder.get('Resources').isNull() ? holder : holder.get('Resources')).get('ColorSpace');
     if (!spaces.isDictionary()) return;
     const names: (string | number)[] = [];
     spaces.forEach((space, name) => void (this.spaceOf(space) && names.push(name)));

@@ -31,6 +31,12 @@ export interface PaintState {
   readonly multiplies: boolean;
 }
 
+/** That which a colour space begins with. */
+interface FirstColor {
+  edit: Edit;
+  kind: 'fill' | 'stroke';
+}
+
 export const START: PaintState = {
   fill: {},
   stroke: {},
@@ -52,6 +58,8 @@ export class SpotPiece {
   /** Where the path began that is being built: nothing but its own operators may stand inside it. */
   #pathStart: number | undefined;
   #hasNewObjects = false;
+  /** Of the operation before this one. */
+  #firstColor: FirstColor | undefined;
   #states: OwnNames | undefined;
   #spaces: OwnNames | undefined;
 
@@ -70,6 +78,8 @@ export class SpotPiece {
 
   #apply(operation: Operation): void {
     const { operator } = operation;
+    const firstColor = this.#firstColor;
+    this.#firstColor = undefined;
     switch (operator) {
       case 'q':
         this.#saved.push(this.#state);
@@ -85,11 +95,11 @@ export class SpotPiece {
         break;
       case 'sc':
       case 'scn':
-        this.#useColor(operation, 'fill');
+        this.#useColor(operation, 'fill', firstColor);
         break;
       case 'SC':
       case 'SCN':
-        this.#useColor(operation, 'stroke');
+        this.#useColor(operation, 'stroke', firstColor);
         break;
       case 'g':
       case 'rg':
@@ -170,10 +180,13 @@ export class SpotPiece {
     if (!space) return;
     const [select, set] = kind === 'fill' ? ['cs', 'k'] : ['CS', 'K'];
     if (isForPattern) this.#replace(operation, `/${this.#nameOfPatternSpace()} ${select}`);
-    else this.#replace(operation, `${space.colorOf([])} ${set}`);
+    else {
+      this.#replace(operation, `${space.colorOf([])} ${set}`);
+      this.#firstColor = { edit: this.#edits.at(-1)!, kind };
+    }
   }
 
-  #useColor(operation: Operation, kind: 'fill' | 'stroke'): void {
+  #useColor(operation: Operation, kind: 'fill' | 'stroke', firstColor: FirstColor | undefined): void {
     const { space, isForPattern } = this.#state[kind];
     const pattern = operation.end - operation.start < MOST_OPERANDS ? operation.operands.at(-1) : undefined;
     if (typeof pattern === 'string') {
@@ -182,6 +195,8 @@ export class SpotPiece {
       if (shading && this.#conversion.convertShading(shading)) this.#hasNewObjects = true;
     }
     if (!space) return;
+    // Mostly a space is selected to set a colour in it at once.
+    if (firstColor?.kind === kind) firstColor.edit.text = '';
     const color = space.colorOf(operation.numbers);
     if (isForPattern) this.#replace(operation, `${color} ${writeValue(pattern ?? null)} ${operation.operator}`);
     else this.#replace(operation, `${color} ${kind === 'fill' ? 'k' : 'K'}`);

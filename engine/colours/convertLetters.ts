@@ -10,6 +10,8 @@ import { type ColorSetting, LetterPiece, type LetterState, noColor } from './Let
 
 /** Of the pixels that differ greatly, in per cent. Different presses show the same colour a little differently. */
 const MOST_OVER = 0.1;
+/** The report lists them. */
+const MOST_COLORS = 20;
 
 /** Gives letters that are drawings process colours, where they are painted in RGB; all else keeps its colour. */
 export function convertLetters(revisions: Revisions, options: Type3RgbOptions): Type3RgbFix {
@@ -19,7 +21,7 @@ export function convertLetters(revisions: Revisions, options: Type3RgbOptions): 
     ...letters.counts,
     ...colors.method,
     pages: letters.pages,
-    colors: [...letters.used.values()],
+    colors: letters.mostUsed,
   });
   try {
     const isChanged = revisions.revise(
@@ -49,14 +51,18 @@ export function convertLetters(revisions: Revisions, options: Type3RgbOptions): 
 
 class Letters {
   readonly counts = { found: 0, fixed: 0, unfixed: 0, replaced: 0, inserted: 0 };
-  readonly used = new Map<string, Type3RgbFix['colors'][number]>();
   pages: number[] = [];
   readonly #colors: LetterColors;
   readonly #fonts = new Map<number, PageFont>();
   readonly #passed = new Map<number, LetterState>();
+  readonly #used = new Map<string, Type3RgbFix['colors'][number]>();
 
   constructor(colors: LetterColors) {
     this.#colors = colors;
+  }
+
+  get mostUsed(): Type3RgbFix['colors'] {
+    return [...this.#used.values()].sort((a, b) => b.uses - a.uses).slice(0, MOST_COLORS);
   }
 
   convertIn(pdf: mupdf.PDFDocument, onPage: (done: number, total: number) => void): true | undefined {
@@ -94,10 +100,10 @@ class Letters {
 
   #convert(pdf: mupdf.PDFDocument, { rgb = [], space, letters, operations }: ColorSetting): readonly number[] {
     const key = `${space} ${rgb}`;
-    let color = this.used.get(key);
+    let color = this.#used.get(key);
     if (!color) {
       color = { rgb: [...rgb], cmyk: this.#colors.convert(pdf, space!, rgb), uses: 0 };
-      this.used.set(key, color);
+      this.#used.set(key, color);
     }
     const isForAreas = operations[0]!.operator !== operations[0]!.operator.toUpperCase();
     if (isForAreas) color.uses += letters.length;

@@ -1,3 +1,4 @@
+import iconv from 'iconv-lite';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
 
@@ -33,9 +34,20 @@ export function readInk(space: mupdf.PDFObject, depth = 0): Ink {
     case 'Separation':
     case 'DeviceN': {
       const names = space.get(1);
-      const spots = (names.isArray() ? entriesOf(names) : [names]).map((name) => name.asName());
+      const spots = (names.isArray() ? entriesOf(names) : [names]).map(nameOfInk);
       return { spots: spots.map((name) => (NO_SPOT.has(name) ? '' : name)), isRgb: false };
     }
   }
   return PROCESS;
+}
+
+const IS_KOREAN = /^([\0-\x7f]|[\xa1-\xfe]{2})*$/;
+
+/** Older programs write names in the encoding of their system, which here is mostly Korean, and else Japanese. */
+function nameOfInk(object: mupdf.PDFObject): string {
+  const name = object.asName();
+  if (!name.includes('\ufffd')) return name.normalize('NFC');
+  const escaped = object.toString(true, true).slice(1);
+  const bytes = escaped.replace(/#([0-9a-f]{2})/gi, (_, hex) => String.fromCharCode(Number.parseInt(hex, 16)));
+  return iconv.decode(Buffer.from(bytes, 'latin1'), IS_KOREAN.test(bytes) ? 'cp949' : 'shift_jis');
 }
