@@ -1,16 +1,15 @@
 import { addStream } from '../pdf/changeStreams.ts';
-import type * as mupdf from '../pdf/mupdf.ts';
+import * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
 import type { Refuse } from './pictures.ts';
-import { toProcess } from './processColors.ts';
 import type { SpotSpace } from './SpotSpace.ts';
 
-const STEPS = Array.from({ length: 256 }, (_, step) => [step]);
+/** As many as a channel has. */
+const STEPS = 256;
 const BY_PLACE = 1;
 const FIRST_MESH = 4;
-const MOST_INKS = 4;
 
-/** Gives a gradient in spot colours process colours, in as many steps as a channel has. */
+/** Gives a gradient in spot colours process colours. */
 export function convertShading(
   pdf: mupdf.PDFDocument,
   shading: mupdf.PDFObject,
@@ -18,43 +17,36 @@ export function convertShading(
   refuse: Refuse,
 ): void {
   const type = shading.get('ShadingType').asNumber();
-  const original = shading.get('Function');
-  const isMesh = type >= FIRST_MESH;
-  if (type === BY_PLACE || space.amounts > MOST_INKS) refuse('바꿀 수 없는 그라디언트에 쓰임');
-  if (original.isNull() && space.amounts > 1) refuse('여러 별색을 섞은 그라디언트 메시에 쓰임');
-  const range = entriesOf(shading.get(isMesh ? 'Decode' : 'Domain')).map((entry) => entry.asNumber());
-  const [from = 0, to = 1] = isMesh ? range.slice(4) : range;
-  const colors = original.isNull()
-    ? STEPS.map(([step = 0]) => [(from + (step / 255) * (to - from)) * 255])
-    : sampleFunction(pdf, original, space.amounts, [from, to]);
+  const rule = shading.get('Function');
+  if (type === BY_PLACE) refuse('바꿀 수 없는 그라디언트에 쓰임');
+  if (rule.isNull() && space.amounts > 1) refuse('여러 별색을 섞은 그라디언트 메시에 쓰임');
+  const limits = entriesOf(shading.get(type < FIRST_MESH ? 'Domain' : 'Decode')).map((entry) => entry.asNumber());
+  const [from = 0, to = 1] = type < FIRST_MESH ? limits : limits.slice(4);
+  const range = [from, to];
+  const steps = drawSteps(pdf, {
+    ColorSpace: shading.get('ColorSpace'),
+    Function: rule.isNull() ? { FunctionType: 2, Domain: range, N: 1 } : rule,
+    Domain: range,
+  });
   const background = shading.get('Background');
   if (background.isArray()) {
     const color = space.colorOf(entriesOf(background).map((entry) => entry.asNumber()));
     shading.put('Background', color.split(' ').map(Number));
   }
-  const steps = { FunctionType: 0, Domain: [from, to], Range: [0, 1, 0, 1, 0, 1, 0, 1], Size: [256], BitsPerSample: 8 };
-  shading.put('Function', addStream(pdf, space.convert(colors), steps));
+  const table = { FunctionType: 0, Domain: range, Range: [0, 1, 0, 1, 0, 1, 0, 1], Size: [STEPS], BitsPerSample: 8 };
+  shading.put('Function', addStream(pdf, steps, table));
   shading.put('ColorSpace', pdf.newName('DeviceCMYK'));
 }
 
-/**
- * The tints at each step, a byte each. The library has no call for functions, but it converts inks by them: this one
- * becomes the rule of an ink with four process colours, of which the first ones are its results.
- */
-function sampleFunction(
-  pdf: mupdf.PDFDocument,
-  original: mupdf.PDFObject,
-  amounts: number,
-  range: readonly [number, number],
-): number[][] {
-  const sample = (each: mupdf.PDFObject) => {
-    const rule = { FunctionType: 3, Domain: [0, 1], Functions: [each], Bounds: [], Encode: range };
-    return toProcess(pdf, pdf.addObject(['Separation', 'Step', 'DeviceCMYK', rule]), STEPS);
-  };
-  if (!original.isArray()) {
-    const results = sample(original);
-    return STEPS.map((_, step) => [...results.subarray(step * 4, step * 4 + amounts)]);
-  }
-  const results = entriesOf(original).map(sample);
-  return STEPS.map((_, step) => results.map((tints) => tints[step * 4]!));
+/** The process colours from one end to the other: the library has no call for functions, but it draws by them. */
+function drawSteps(pdf: mupdf.PDFDocument, colors: object): Uint8Array {
+  const line = { ShadingType: 2, Coords: [0.5, 0, STEPS - 0.5, 0], Extend: [true, true], ...colors };
+  const drawing = new mupdf.PDFDocument();
+  const resources = { Shading: { Line: drawing.graftObject(pdf.addObject(line)) } };
+  drawing.insertPage(0, drawing.addPage([0, 0, STEPS, 1], 0, drawing.addObject(resources), '/Line sh'));
+  const page = drawing.loadPage(0);
+  const picture = page.toPixmap(mupdf.Matrix.identity, mupdf.ColorSpace.DeviceCMYK);
+  const steps = Uint8Array.from(picture.getPixels());
+  for (const used of [picture, page, drawing]) used.destroy();
+  return steps;
 }

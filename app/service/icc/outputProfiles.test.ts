@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
+import { sampleProfile } from '../../../engine/testing/sampleProfile.ts';
 import { runtime } from '../base/runtime.ts';
 import { parseIccProfile, sha256Hex } from './iccProfile.ts';
 import {
@@ -15,7 +16,6 @@ import {
   verifyProfile,
 } from './outputProfiles.ts';
 import type { IccProfileEntry } from './profileScan.ts';
-import { sampleProfile } from './sampleProfile.ts';
 
 const { userDataDir } = runtime();
 const japan = sampleProfile({ description: 'Japan Color 2001 Coated' });
