@@ -5,7 +5,7 @@ import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, resourcesWithin } from '../pdf/objects.ts';
 import { editContents, type Piece } from '../rewrite/editContents.ts';
 import type { LaterContents } from '../rewrite/Revisions.ts';
-import { convertImage } from './pictures.ts';
+import { convertImage, type Refuse } from './pictures.ts';
 import { type PaintState, SpotPiece, START } from './SpotPiece.ts';
 import type { SpotPlan } from './SpotPlan.ts';
 import { SpotSpace } from './SpotSpace.ts';
@@ -27,6 +27,8 @@ export class SpotConversion {
   readonly #plan: SpotPlan;
   readonly #later: LaterContents;
   readonly #spaces = new Map<string, SpotSpace | undefined>();
+  /** The former spaces of pictures and gradients. */
+  readonly #converted = new Map<number, SpotSpace>();
   readonly #states = new Map<string, mupdf.PDFObject>();
   /** What forms go on with, by their numbers. */
   readonly #passed = new Map<number, PaintState>();
@@ -57,8 +59,18 @@ export class SpotConversion {
     if (this.#spaces.has(key)) return this.#spaces.get(key);
     const space = this.#plan.converts(readInk(object).spots) ? new SpotSpace(this.pdf, object) : undefined;
     this.#spaces.set(key, space);
-    if (space) this.#noteSolids(space);
+    if (space) this.#unlessDamaged(space, () => this.#noteSolids(space));
     return space;
+  }
+
+  /** The library tells by plain errors what it can't read. */
+  #unlessDamaged(space: SpotSpace, work: () => void): void {
+    try {
+      work();
+    } catch (error) {
+      if ((error as Error).name !== 'Error') throw error;
+      this.refuse(space, '색 정의나 그림을 읽을 수 없음');
+    }
   }
 
   #noteSolids(space: SpotSpace): void {
@@ -81,21 +93,32 @@ export class SpotConversion {
     throw new Error(`${inks} should have stayed`);
   }
 
-  /** Answers the space that it had, the first time that it is drawn. */
+  /** Answers the space that the picture had. */
   convertImage(image: mupdf.PDFObject): SpotSpace | undefined {
-    const space = this.spaceOf(image.get('ColorSpace'));
-    if (!space) return undefined;
-    convertImage(this.pdf, image, space, this.#later, (reason) => this.refuse(space, reason));
-    this.images++;
-    this.countUse(space);
-    return space;
+    return this.#convertOnce(image, (space, refuse) => {
+      convertImage(this.pdf, image, space, this.#later, refuse);
+      this.images++;
+    });
   }
 
+  /** Answers the space that the gradient had. */
   convertShading(shading: mupdf.PDFObject): SpotSpace | undefined {
-    const space = shading.isDictionary() ? this.spaceOf(shading.get('ColorSpace')) : undefined;
-    if (!space) return undefined;
-    convertShading(this.pdf, shading, space, (reason) => this.refuse(space, reason));
-    this.shadings++;
+    return this.#convertOnce(shading, (space, refuse) => {
+      convertShading(this.pdf, shading, space, refuse);
+      this.shadings++;
+    });
+  }
+
+  #convertOnce(object: mupdf.PDFObject, convert: (space: SpotSpace, refuse: Refuse) => void): SpotSpace | undefined {
+    if (!object.isDictionary() && !object.isStream()) return undefined;
+    const number = object.asIndirect() || -Number(object.pointer); // One that stands inside another has no number.
+    let space = this.#converted.get(number);
+    if (!space) {
+      const found = this.spaceOf(object.get('ColorSpace'));
+      if (!found) return undefined;
+      this.#unlessDamaged(found, () => convert(found, (reason) => this.refuse(found, reason)));
+      this.#converted.set(number, (space = found));
+    }
     this.countUse(space);
     return space;
   }

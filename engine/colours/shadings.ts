@@ -40,7 +40,7 @@ export function convertShading(
 
 /** The process colours from one end to the other: the library has no call for functions, but it draws by them. */
 function drawSteps(pdf: mupdf.PDFDocument, colors: object): Uint8Array {
-  const line = { ShadingType: 2, Coords: [0.5, 0, STEPS - 0.5, 0], Extend: [true, true], ...colors };
+  const line = { ShadingType: 2, Coords: [0, 0, STEPS - 1, 0], Extend: [true, true], ...colors };
   const drawing = new mupdf.PDFDocument();
   const resources = { Shading: { Line: drawing.graftObject(pdf.addObject(line)) } };
   drawing.insertPage(0, drawing.addPage([0, 0, STEPS, 1], 0, drawing.addObject(resources), '/Line sh'));

@@ -54,9 +54,9 @@ describe('spot colours', () => {
   const ramp = (from: number, to: number) => `<</FunctionType 2/Domain[0 2]/C0[${from}]/C1[${to}]/N 1>>`;
 
   /** In per cent, in the middle of the page. */
-  const printed = () =>
+  const printed = (index = 0) =>
     withPdf(output, (pdf) => {
-      const page = pdf.loadPage(0).toPixmap(mupdf.Matrix.identity, mupdf.ColorSpace.DeviceCMYK);
+      const page = pdf.loadPage(index).toPixmap(mupdf.Matrix.identity, mupdf.ColorSpace.DeviceCMYK);
       const at = 50 * page.getStride() + 50 * 4;
       return Array.from(page.getPixels().subarray(at, at + 4), (byte) => Math.round(byte / 2.55)).join(' ');
     });
@@ -183,6 +183,19 @@ describe('spot colours', () => {
     expect(withPdf(output, (pdf) => pdf.findPage(0).get('Resources').toString())).not.toMatch(/Separation|DeviceN/);
   });
 
+  test('a picture that overprints does so wherever it is drawn', async () => {
+    const pdf = new SmallPdf();
+    const { content, resources } = picture(pdf, ORANGE, '/BitsPerComponent 8', new Uint8Array(64).fill(255));
+    const drawing = {
+      content: `1 0 0 0 k ${FILL}/G gs ${content}`,
+      resources: `${resources}/ExtGState<</G<</OP true>>>>`,
+    };
+    pdf.page({ size: [100, 100], ...drawing });
+    write(pdf, drawing);
+    expect(await convert({ spot: true })).toMatchObject({ status: 'created', images: 1, converted: [{ uses: 2 }] });
+    expect([printed(0), printed(1)]).toEqual(['100 50 100 0', '100 50 100 0']);
+  });
+
   test('a JPEG in one ink stays a picture of one channel', async () => {
     const gray = sharp({ create: { width: 8, height: 8, channels: 3, background: '#666' } }).grayscale();
     const pdf = new SmallPdf();
@@ -212,14 +225,21 @@ describe('spot colours', () => {
     expect(contentOf(output)).toContain('/C12 cs 1 scn');
   });
 
-  test('an ink that is mixed with a cut line stays everywhere, the others do not', async () => {
+  test('an ink that is mixed with a cut line stays everywhere, and so does one without a rule', async () => {
     const pdf = new SmallPdf();
-    const spaces = `/M ${pair(pdf, '/Orange/CutContour')}/O ${ORANGE}/B ${ink('Blue', '1 0.4 0 0')}`;
-    write(pdf, { content: `/O cs ${FILL}/B cs ${FILL}/M cs ${FILL}`, resources: `/ColorSpace<<${spaces}>>` });
+    const damaged = '[/Separation/Green/DeviceCMYK null]';
+    const spaces = `/M ${pair(pdf, '/Orange/CutContour')}/O ${ORANGE}/G ${damaged}/B ${ink('Blue', '1 0.4 0 0')}`;
+    write(pdf, {
+      content: `/O cs ${FILL}/B cs ${FILL}/M cs ${FILL}/G cs ${FILL}`,
+      resources: `/ColorSpace<<${spaces}>>`,
+    });
     expect(await convert({ spot: true })).toMatchObject({
       status: 'created',
       converted: [{ name: 'Blue', cmyk: [100, 40, 0, 0], uses: 1 }],
-      skipped: [{ name: 'Orange', reason: '후가공 색과 한데 섞여 있음' }],
+      skipped: [
+        { name: 'Orange', reason: '후가공 색과 한데 섞여 있음' },
+        { name: 'Green', reason: '색 정의나 그림을 읽을 수 없음' },
+      ],
       excluded: ['CutContour'],
     });
     expect(contentOf(output)).toMatch(/^\/O cs .* 1 0.4 0 0 k .* \/M cs /);
