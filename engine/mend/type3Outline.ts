@@ -63,7 +63,7 @@ export function outlineType3Text(revisions: Revisions): MendedPart {
     const verify = { type3_pages: differences.size, type3_max_over_pct: over, type3_max_mean: mean };
     return { actions: [action], verify };
   } catch (error) {
-    return { type3_failed: failureOf(error, ['render_mismatch', 'unsupported', 'remaining', 'timeout']) };
+    return { type3_failed: failureOf(error, ['render_mismatch', 'unsupported', 'timeout']) };
   }
 }
 

@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import * as mupdf from 'mupdf';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { replaceContent } from '../pdf/changeStreams.ts';
 import { withPdf } from '../pdf/openPdf.ts';
@@ -70,6 +71,37 @@ test('what is not changed stays: the other page, layers, bookmarks, named places
     expect(pdf.loadOutline()).toMatchObject([{ title: 'End', page: 1 }]);
     expect([pdf.getLayerName(0), pdf.isLayerVisible(0)]).toEqual(['Draft', false]);
     expect(trailer.get('Root', 'Perms').isNull()).toBe(true);
+  });
+});
+
+test('a document whose objects are packed together stays as small', () => {
+  const names = Array.from({ length: 500 }, (_, at) => `<</Title(Chapter ${at})/Parent 3 0 R/Next ${at + 5} 0 R>>`);
+  writePdf(
+    input,
+    '<</Type/Catalog/Pages 2 0 R/Outlines 3 0 R>>',
+    '<</Type/Pages/Count 0/Kids[]>>',
+    '<</Type/Outlines/First 4 0 R>>',
+    ...names,
+  );
+  const pdf = new mupdf.PDFDocument(input);
+  pdf.insertPage(-1, pdf.addPage([0, 0, 100, 50], 0, {}, '0 0 9 9 re f'));
+  writeFileSync(input, pdf.saveToBuffer('objstms=yes,compress').asUint8Array());
+  const { size_before, size_after } = run((revisions) => {
+    revisions.revise(
+      () => true,
+      () => undefined,
+    );
+    return { status: 'created' };
+  });
+  expect(size_after).toBeLessThan(1.5 * size_before);
+  const last = Array<string>(499).fill('Next');
+  withPdf(output, (mended) => {
+    expect(
+      mended
+        .getTrailer()
+        .get('Root', 'Outlines', 'First', ...last, 'Title')
+        .asString(),
+    ).toBe('Chapter 499');
   });
 });
 
