@@ -84,7 +84,7 @@ export async function readDocument(file: number, times: ReadingTimes, phases: Ph
 
 function countPages(pdf: mupdf.PDFDocument): PhaseResult & { value: FoundPage[] } {
   const value = findPages(pdf);
-  return { value, facts: { pages: value.length }, findings: value.length ? [] : [openFailed('페이지가 없음')] };
+  return value.length ? { value, facts: { pages: value.length } } : { value, findings: [openFailed('페이지가 없음')] };
 }
 
 function measurePages(pages: readonly FoundPage[]): PhaseResult {
