@@ -16,10 +16,14 @@ import { IntakeCore } from './IntakeCore.ts';
 import { Inspection } from './inspection/Inspection.ts';
 import { ResultViews } from './jobs/ResultViews.ts';
 import { OrderDownloads } from './orders/OrderDownloads.ts';
+import { HoldingCleanup } from './originals/HoldingCleanup.ts';
+import { openRetention } from './originals/IntakeRetention.ts';
 import { Originals } from './originals/Originals.ts';
 import { Recovery } from './Recovery.ts';
 import { intakeKey } from './records/keys.ts';
 import type { ReceivedFile } from './steps.ts';
+import { InspectSummaries } from './summary/InspectSummaries.ts';
+import { postReuploadApi } from './summary/postReuploadApi.ts';
 
 /** Calls back whenever the computer has woken up. */
 type OnResume = (listener: () => void) => unknown;
@@ -31,7 +35,9 @@ type OnResume = (listener: () => void) => unknown;
 export class R2Service extends Service implements CustomerIntake, Responds<'ServerDownloadKey' | 'SocketReconnect'> {
   readonly #core: IntakeCore;
   readonly #folders: CustomerFolders;
+  readonly #holdingCleanup: HoldingCleanup;
   readonly #originals: Originals;
+  readonly #summaries: InspectSummaries;
   readonly #inspection: Inspection;
   readonly #archives: Archives;
   readonly #coverSheets: CoverSheets;
@@ -54,11 +60,17 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
       return record?.folder ?? null;
     });
     this.#views = new ResultViews(core, this.#folders);
-    this.#originals = new Originals(core);
-    // The web service hears nothing of inspections, and is not asked about them.
-    this.#inspection = new Inspection(core, this.#originals, { ask: async () => ({}), sendSummary: () => undefined });
+    const retention = openRetention(core);
+    this.#holdingCleanup = new HoldingCleanup(core, retention);
+    this.#originals = new Originals(core, retention, (baseDir) => void this.#holdingCleanup.kept(baseDir));
+    this.#summaries = new InspectSummaries(core, () => this.#folders.resolveIntakeDir());
+    const sendSummary = (recordPath: string) => void this.#summaries.send(recordPath);
+    this.#inspection = new Inspection(core, this.#originals, { ask: postReuploadApi, sendSummary });
     this.#coverSheets = new CoverSheets(core);
-    this.#archives = new Archives(core, this.#originals, (order) => this.#inspection.queue(order));
+    this.#archives = new Archives(core, this.#originals, {
+      inspect: (order) => this.#inspection.queue(order),
+      sendSummary,
+    });
     const next = {
       originalsPolicy: (baseDir: string) => this.#originals.policy(baseDir),
       receive: (file: ReceivedFile) => this.#receive(file),
@@ -80,12 +92,16 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     await this.#direct.start().catch((error) => {
       this.logger.warn('[R2Service] 직접 접수 시작 점검 실패:', messageOf(error));
     });
+    this.#holdingCleanup.start();
+    void this.#summaries.resendLater();
     void this.#catchUp();
   }
 
   override async stop(): Promise<void> {
     clearInterval(this.#polls);
     this.#recovery.stop();
+    this.#holdingCleanup.stop();
+    this.#summaries.stop();
     await this.flushIntakeResults();
   }
 

@@ -11,6 +11,7 @@ import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { killEngineProcesses } from '../../engine/engineProcesses.ts';
 import { intakeStage } from '../intakeStage.ts';
+import { openRetention } from '../originals/IntakeRetention.ts';
 import { Originals } from '../originals/Originals.ts';
 import { readFolderLines } from '../records/folderLines.ts';
 import { intakeRecordPath } from '../records/inspectRecord.ts';
@@ -27,12 +28,17 @@ let stage: ReturnType<typeof intakeStage>;
 let archives: Archives;
 let customer: string;
 let inspected: InspectionOrder[];
+let summaries: string[];
 
 beforeEach(async () => {
   stage = intakeStage();
   await stage.set({});
   inspected = [];
-  archives = new Archives(stage.core, new Originals(stage.core), (order) => void inspected.push(order));
+  summaries = [];
+  archives = new Archives(stage.core, new Originals(stage.core, openRetention(stage.core)), {
+    inspect: (order) => void inspected.push(order),
+    sendSummary: (recordPath) => void summaries.push(recordPath),
+  });
   customer = join(stage.base, 'Kim');
   mkdirSync(customer);
 });
@@ -190,6 +196,7 @@ test('an archive is put away once the last of its files has been inspected, howe
     local: { file_path: join(customer, '원본', 'order.zip'), archive_members: ['a.pdf', 'b.ai', 'c.png'] },
     archive: { pdf: 2, other: 1, code: null, status: 'done' },
   });
+  expect(summaries).toEqual([intakeRecordPath(zip.contentCode, '', new Date())]);
 });
 
 test('an archive that comes again is not unpacked again, neither while its files are worked on nor later', async () => {
@@ -258,6 +265,9 @@ test('killed while the files get their names, the next start gives the others th
   vi.mocked(rename).mockImplementation(real);
 
   const { core } = intakeStage();
-  await new Archives(core, new Originals(core), () => undefined).start();
+  await new Archives(core, new Originals(core, openRetention(core)), {
+    inspect() {},
+    sendSummary() {},
+  }).start();
   expect(content()).toEqual(['a.pdf', 'b.pdf', 'c.pdf', 'order.zip']);
 });

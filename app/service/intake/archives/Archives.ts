@@ -32,7 +32,11 @@ export class Archives {
   constructor(
     private readonly core: IntakeCore,
     private readonly originals: Originals,
-    private readonly inspect: (order: InspectionOrder) => void,
+    private readonly next: {
+      inspect(order: InspectionOrder): void;
+      /** Tells the web service of an archive. Nobody waits for it. */
+      sendSummary(recordPath: string): void;
+    },
   ) {}
 
   /** Clears up after an application that was killed while it unpacked. */
@@ -113,7 +117,7 @@ export class Archives {
     if (isIntakePdfName(name)) {
       // Without an id of their own: the web service hears of the archive as a whole.
       const order = inspectionOf({ ...zip, filePath: path, contentCode: null, ref });
-      this.inspect({ ...order, archive: this.#memberOf(archive, index, names) });
+      this.next.inspect({ ...order, archive: this.#memberOf(archive, index, names) });
     }
     jobs.finish(fileKey, 'done', null, { file: name, path });
   }
@@ -138,7 +142,7 @@ export class Archives {
   async #release(archive: OpenArchive): Promise<void> {
     archive.pending -= 1;
     if (archive.pending !== 0) return;
-    await this.#finishing.run(() => finishArchive(this.core, this.originals, archive));
+    await this.#finishing.run(() => finishArchive(this.core, this.originals, archive, this.next.sendSummary));
     this.#open.delete(archive);
   }
 }

@@ -18,7 +18,12 @@ import { archiveReportBlock } from './archiveReport.ts';
 import { countsOf, type OpenArchive, unzipSummary } from './openArchive.ts';
 
 /** Puts the archive itself away, and writes down what was in it and what became of it. It never fails. */
-export async function finishArchive(core: IntakeCore, originals: Originals, archive: OpenArchive): Promise<void> {
+export async function finishArchive(
+  core: IntakeCore,
+  originals: Originals,
+  archive: OpenArchive,
+  sendSummary: (recordPath: string) => void,
+): Promise<void> {
   const { zip, jobId, code, reason } = archive;
   const outcome = archiveOutcome(code);
   let recordPath: string | null = null;
@@ -34,6 +39,7 @@ export async function finishArchive(core: IntakeCore, originals: Originals, arch
       jobId,
     });
     recordPath = await keepRecord(core, archive, placed);
+    if (recordPath) sendSummary(recordPath);
     const placement = placed.pendingDiscard
       ? await originals.finishDiscard({
           placement: placed,

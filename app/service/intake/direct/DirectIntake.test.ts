@@ -17,6 +17,7 @@ import { changeLanguage, initI18n } from '../../../shared/i18n/i18n.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
 import { runtime, setRuntime } from '../../base/runtime.ts';
 import { intakeStage } from '../intakeStage.ts';
+import { openRetention } from '../originals/IntakeRetention.ts';
 import { Originals } from '../originals/Originals.ts';
 import type { ReceivedFile } from '../steps.ts';
 import { DirectIntake } from './DirectIntake.ts';
@@ -45,7 +46,7 @@ async function startApplication() {
   const received: ReceivedFile[] = [];
   const usage: PeerMessage[] = [];
   stage.bus.addObserver('SocketClientToServer', null, (message) => void usage.push(message));
-  const originals = new Originals(core);
+  const originals = new Originals(core, openRetention(core));
   const direct = new DirectIntake(core, {
     originalsPolicy: (base) => originals.policy(base),
     receive: (file) => {

@@ -12,6 +12,7 @@ import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { killEngineProcesses } from '../../engine/engineProcesses.ts';
 import { killAllSpawnedProcesses, spawnPython } from '../../engine/spawnPython.ts';
 import { intakeStage } from '../intakeStage.ts';
+import { openRetention } from '../originals/IntakeRetention.ts';
 import { Originals } from '../originals/Originals.ts';
 import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
 import type { ArchiveMember, InspectionOrder } from '../steps.ts';
@@ -33,7 +34,7 @@ beforeEach(async () => {
   stage = intakeStage();
   await stage.set({});
   reported = [];
-  inspection = new Inspection(stage.core, new Originals(stage.core), {
+  inspection = new Inspection(stage.core, new Originals(stage.core, openRetention(stage.core)), {
     ask: async () => ({}),
     sendSummary: (recordPath) => void reported.push(recordPath),
   });
@@ -252,7 +253,7 @@ test('an application that is killed in the middle of a fix leaves the received f
     const { Originals } = await importTypeScript('app/service/intake/originals/Originals.ts');
     const { Inspection } = await importTypeScript('app/service/intake/inspection/Inspection.ts');
     const { core } = intakeStage();
-    new Inspection(core, new Originals(core), { sendSummary() {} }).queue(${JSON.stringify(order)});`;
+    new Inspection(core, new Originals(core, openRetention(core)), { sendSummary() {} }).queue(${JSON.stringify(order)});`;
   const application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
   const isWritten = () => expect(content()).toContainEqual(expect.stringMatching(/\.part/));
   await vi.waitFor(isWritten, { timeout: 50_000, interval: 5 });

@@ -5,6 +5,7 @@ import { localParts } from '../../../shared/intake/localTime.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { replaceFile } from '../../base/files.ts';
 import { isInsideDir } from '../../base/paths.ts';
+import { runtime } from '../../base/runtime.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { uniqueFileName } from '../folders/freeNames.ts';
 import { readRecord } from '../records/recordFile.ts';
@@ -20,6 +21,11 @@ const HOLD_DAYS = 7;
 const MAX_PATH_CHARS = 240;
 const DISK_FLOOR_MAX_BYTES = 20 * 1024 ** 3;
 const DISK_FLOOR_RATIO = 0.05;
+
+/** The one of this installation. */
+export function openRetention({ logger }: { logger: ServiceConsole }): IntakeRetention {
+  return new IntakeRetention(join(runtime().userDataDir, 'intake-retention', 'roots.json'), logger);
+}
 
 type Deleted = { ok: true; size: number } | { ok: false; code: string };
 

@@ -7,6 +7,7 @@ import type { IntakeFileRef, OriginalsPolicy } from '../../../shared/intake/rece
 import { intakeStage } from '../intakeStage.ts';
 import { readFolderLines } from '../records/folderLines.ts';
 import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
+import { openRetention } from './IntakeRetention.ts';
 import { type FileToPlace, Originals } from './Originals.ts';
 import type { TemporaryHolding } from './TemporaryHolding.ts';
 
@@ -21,7 +22,7 @@ let customer: string;
 
 beforeEach(() => {
   stage = intakeStage();
-  originals = new Originals(stage.core);
+  originals = new Originals(stage.core, openRetention(stage.core));
   customer = join(stage.base, 'Kim');
 });
 
@@ -98,6 +99,7 @@ test('nothing is touched when everything is to stay', async () => {
 });
 
 test('without a place to hold them, originals stay where they are', async () => {
+  stage.put({ _원본보관: 'no folder' });
   for (const retention of [true, false]) {
     expect(await place('a.pdf', { policy: policy('discard', retention), fixedNow: true })).toMatchObject({
       ok: false,

@@ -12,7 +12,7 @@ import { changeFolderLines, updateIntakeInspectReport } from '../records/folderL
 import type { ReceivedFile } from '../steps.ts';
 import { discardOriginal, type HeldFile } from './discardOriginal.ts';
 import { copyIntoOriginals, moveIntoCustomerSubdir } from './putAside.ts';
-import { noHolding, type TemporaryHolding } from './TemporaryHolding.ts';
+import type { TemporaryHolding } from './TemporaryHolding.ts';
 
 /** A file whose handling is over, and what came of it. */
 export interface FileToPlace extends HandledFile {
@@ -33,7 +33,9 @@ export class Originals {
 
   constructor(
     private readonly core: IntakeCore,
-    private readonly holding: TemporaryHolding = noHolding,
+    private readonly holding: TemporaryHolding,
+    /** Hears in which save folder a file is kept for some days now. */
+    private readonly kept: (baseDir: string) => void = () => undefined,
   ) {}
 
   /** For a file that is announced now. It holds to the end, whatever the settings become. */
@@ -124,6 +126,7 @@ export class Originals {
       });
       return { ok: false, code };
     }
+    if (keepDays > 0) this.kept(policy.baseDir);
     return {
       path: held.path,
       ...(keepDays > 0

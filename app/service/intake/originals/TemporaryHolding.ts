@@ -15,9 +15,3 @@ export type StashResult =
       holdUntil: string | null;
     }
   | { ok: false; code: string; error?: string };
-
-/** Takes nothing, so that originals stay where they are. */
-export const noHolding: TemporaryHolding = {
-  stash: async () => ({ ok: false, code: 'error', error: 'unavailable' }),
-  discard: async () => ({ ok: false, code: 'not_listed' }),
-};
