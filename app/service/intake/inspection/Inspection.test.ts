@@ -251,6 +251,7 @@ test('an application that is killed in the middle of a fix leaves the received f
     const { importTypeScript } = await import('./tools/importTypeScript.js');
     const { intakeStage } = await importTypeScript('app/service/intake/intakeStage.ts');
     const { Originals } = await importTypeScript('app/service/intake/originals/Originals.ts');
+    const { openRetention } = await importTypeScript('app/service/intake/originals/IntakeRetention.ts');
     const { Inspection } = await importTypeScript('app/service/intake/inspection/Inspection.ts');
     const { core } = intakeStage();
     new Inspection(core, new Originals(core, openRetention(core)), { sendSummary() {} }).queue(${JSON.stringify(order)});`;
