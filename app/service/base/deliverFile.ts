@@ -71,7 +71,8 @@ async function withPartFile<T>(part: string, work: (part: string) => Promise<T>)
   }
 }
 
-async function moveIfFree(file: string, target: string): Promise<boolean> {
+/** False: something has that name already, and stays. */
+export async function moveIfFree(file: string, target: string): Promise<boolean> {
   try {
     await link(file, target);
     return true;

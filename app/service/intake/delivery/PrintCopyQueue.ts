@@ -1,0 +1,245 @@
+import { join } from 'node:path';
+import { messageOf } from '../../../shared/errors.ts';
+import { SerialQueue } from '../../../shared/serial.ts';
+import type { ServiceConsole } from '../../base/Service.ts';
+import { copyErrorCode } from '../copyDestination.ts';
+import { readRecord, writeRecord } from '../records/recordFile.ts';
+import { type Delivery, deliverCopy } from './deliverCopy.ts';
+
+const MINUTE = 60_000;
+const RETRY_DELAYS_MS = [1, 2, 5, 10, 30].map((minutes) => minutes * MINUTE);
+const MAX_AGE_MS = 3 * 24 * 60 * MINUTE;
+const START_DELAY_MS = 30_000;
+
+/** A delivery as it waits on disk: what it needs besides the file is looked up by its key when its time comes. */
+export interface CopyOrder {
+  src: string;
+  name: string;
+  /** Comes back with the outcome, also after a restart. */
+  meta: Readonly<Record<string, unknown>>;
+  subdir?: string;
+  sidecar?: object;
+  /** Stands for the file where something else is copied in its place. */
+  key?: string;
+}
+
+export interface PrintCopyItem extends CopyOrder {
+  id: string;
+  attempts: number;
+  firstAt: number;
+  nextAt: number;
+  lastError: string;
+}
+
+export type CopyResult =
+  | { status: 'ok'; name: string; dest: string }
+  | { status: 'off' }
+  /** Without `retry` the file itself is gone. */
+  | { status: 'failed'; error: string; retry: boolean };
+
+export type RetryOutcome =
+  | { status: 'ok'; name: string; dest: string; attempts: number }
+  /** A final one is not tried again. */
+  | { status: 'failed'; error: string; final: boolean; attempts: number };
+
+export interface CopyTarget {
+  /** In the user's data folder. */
+  folder: string;
+  label: string;
+  /** Empty when nothing is to be delivered. Fails when the settings can't be read: then everything waits. */
+  destination(): Promise<string>;
+  /** Everything else that belongs to a delivery. */
+  detailsOf?(order: CopyOrder): Pick<Delivery, 'subfolder' | 'sidecar'>;
+  /** Hears what came of an order that had to wait. */
+  retried(order: CopyOrder, outcome: RetryOutcome): void | Promise<void>;
+  /** Hears that a newer copy of the same file takes the place of one that waits. */
+  replaced?(src: string): void;
+}
+
+/**
+ * Delivers finished files into a folder that another program watches. What does not arrive waits on disk and is tried
+ * again, for three days.
+ */
+export class PrintCopyQueue {
+  /** Deliveries and changes of the list, one after another. */
+  readonly #queue = new SerialQueue();
+  readonly #passes = new SerialQueue();
+  #items: PrintCopyItem[] | null = null;
+  #timer: NodeJS.Timeout | undefined;
+  #isStopped = true;
+  #counter = 0;
+
+  constructor(
+    private readonly target: CopyTarget,
+    private readonly logger: ServiceConsole,
+    private readonly clock = Date.now,
+  ) {}
+
+  async start(): Promise<void> {
+    this.#isStopped = false;
+    if ((await this.#read()).length > 0) this.#wake(START_DELAY_MS);
+  }
+
+  stop(): void {
+    this.#isStopped = true;
+    clearTimeout(this.#timer);
+  }
+
+  async copyNow(order: CopyOrder): Promise<CopyResult> {
+    let error: string;
+    try {
+      const destination = await this.target.destination();
+      if (!destination) return { status: 'off' };
+      const delivered = await this.#queue.run(() => this.#deliver(destination, order));
+      await this.#forget(order);
+      return { status: 'ok', ...delivered };
+    } catch (failure) {
+      error = copyErrorCode(failure);
+    }
+    this.logger.warn(`[${this.target.label}] 복사 실패 — 나중에 다시 시도:`, { error });
+    if (error === 'source_missing') return { status: 'failed', error, retry: false };
+    await this.#wait(order, error);
+    return { status: 'failed', error, retry: true };
+  }
+
+  /** Answers how many were tried. */
+  async retryNow(): Promise<number> {
+    if (this.#isStopped) return 0;
+    const items = await this.#read();
+    for (const item of items) item.nextAt = Math.min(item.nextAt, this.clock());
+    return items.length ? this.retryDue() : 0;
+  }
+
+  retryDue(): Promise<number> {
+    return this.#passes.run(async () => {
+      const now = this.clock();
+      const due = (await this.#read()).filter(({ nextAt }) => nextAt <= now);
+      let tried = 0;
+      for (const item of due) {
+        if (this.#isStopped) break;
+        await this.#retry(item, now);
+        tried += 1;
+      }
+      const next = Math.min(...(await this.#read()).map(({ nextAt }) => nextAt));
+      if (Number.isFinite(next)) this.#wake(next - this.clock());
+      return tried;
+    });
+  }
+
+  async pendingSources(): Promise<string[]> {
+    return (await this.#read()).map(({ src }) => src);
+  }
+
+  async #retry(item: PrintCopyItem, now: number): Promise<void> {
+    const outcome = await this.#tryAgain(item, now);
+    if (!outcome) return;
+    await this.#queue.run(async () => {
+      const items = await this.#read();
+      if (outcome.status === 'ok' || outcome.final) {
+        this.#items = items.filter((each) => each !== item);
+      } else {
+        const delay = RETRY_DELAYS_MS[outcome.attempts - 1] ?? RETRY_DELAYS_MS.at(-1)!;
+        Object.assign(item, { attempts: outcome.attempts, lastError: outcome.error, nextAt: now + delay });
+      }
+      await this.#save();
+    });
+    if (outcome.status === 'ok') {
+      this.logger.log(`[${this.target.label}] 다시 시도해 복사함:`, { attempts: outcome.attempts });
+    }
+    await this.#tell(item, outcome);
+  }
+
+  /** Null: nobody knows whether the file is still wanted. */
+  async #tryAgain(item: PrintCopyItem, now: number): Promise<RetryOutcome | null> {
+    const destination = await this.target.destination().catch(() => null);
+    if (destination === null) {
+      item.nextAt = now + RETRY_DELAYS_MS[0]!;
+      return null;
+    }
+    if (!destination) return { status: 'failed', error: 'off', final: true, attempts: item.attempts };
+    const attempts = item.attempts + 1;
+    try {
+      return { status: 'ok', ...(await this.#queue.run(() => this.#deliver(destination, item))), attempts };
+    } catch (failure) {
+      const error = copyErrorCode(failure);
+      return {
+        status: 'failed',
+        error,
+        final: error === 'source_missing' || now - item.firstAt >= MAX_AGE_MS,
+        attempts,
+      };
+    }
+  }
+
+  async #tell(order: CopyOrder, outcome: RetryOutcome): Promise<void> {
+    try {
+      await this.target.retried(order, outcome);
+    } catch (error) {
+      this.logger.warn(`[${this.target.label}] 결과 반영 실패:`, messageOf(error));
+    }
+  }
+
+  #deliver(destination: string, order: CopyOrder) {
+    return deliverCopy(destination, { ...order, sidecar: undefined, ...this.target.detailsOf?.(order) });
+  }
+
+  /** A file that waits already waits once, as its newest copy. */
+  async #wait(order: CopyOrder, lastError: string): Promise<void> {
+    const now = this.clock();
+    const nextAt = now + RETRY_DELAYS_MS[0]!;
+    await this.#queue.run(async () => {
+      const items = await this.#read();
+      const waiting = items.find(sameFile(order));
+      const replaced = waiting && waiting.src !== order.src ? waiting.src : null;
+      if (waiting) Object.assign(waiting, order, { lastError, nextAt });
+      else items.push({ ...order, id: this.#newId(now), attempts: 1, firstAt: now, nextAt, lastError });
+      await this.#save();
+      if (replaced) this.target.replaced?.(replaced);
+    });
+    this.#wake(RETRY_DELAYS_MS[0]!);
+  }
+
+  /** The newest copy has arrived: an older one of the same file would be printed beside it. */
+  async #forget(order: CopyOrder): Promise<void> {
+    await this.#queue.run(async () => {
+      const items = await this.#read();
+      const old = items.filter(sameFile(order));
+      if (old.length === 0) return;
+      this.#items = items.filter((item) => !old.includes(item));
+      await this.#save();
+      for (const { src } of old) if (src !== order.src) this.target.replaced?.(src);
+    });
+  }
+
+  #newId(now: number): string {
+    this.#counter += 1;
+    return `c${now.toString(36)}${this.#counter}`;
+  }
+
+  async #read(): Promise<PrintCopyItem[]> {
+    this.#items ??= (await readRecord(this.#file, isWaitingList))?.items ?? [];
+    return this.#items;
+  }
+
+  async #save(): Promise<void> {
+    await writeRecord(this.#file, { items: this.#items }).catch((error) => {
+      this.logger.warn(`[${this.target.label}] 대기열 저장 실패:`, messageOf(error));
+    });
+  }
+
+  get #file(): string {
+    return join(this.target.folder, 'pending.json');
+  }
+
+  #wake(delay: number): void {
+    if (this.#isStopped) return;
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.retryDue(), Math.max(1000, delay)).unref();
+  }
+}
+
+const sameFile = (order: CopyOrder) => (item: CopyOrder) => (item.key ?? item.src) === (order.key ?? order.src);
+
+function isWaitingList(value: unknown): value is { items: PrintCopyItem[] } {
+  return Array.isArray((value as { items?: unknown } | null)?.items);
+}

@@ -1,0 +1,82 @@
+import { access, copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { answerWithin } from '../../../shared/timeLimit.ts';
+import { moveIfFree, reserveFile } from '../../base/deliverFile.ts';
+
+/** A share that is gone can take minutes to say so. */
+const ACCESS_TIMEOUT_MS = 5000;
+const MOST_NAMES = 1000;
+
+export interface Delivery {
+  src: string;
+  /** The first name that is tried. */
+  name: string;
+  /** Below the destination; it is made where it is missing. */
+  subfolder?: ((destination: string) => Promise<string>) | undefined;
+  /** What is told of the file: it lies beside it before the file shows up. */
+  sidecar?: { ending: string; record: object } | undefined;
+}
+
+/** Fails with a `code` that the screens know. */
+class DeliveryError extends Error {
+  constructor(readonly code: 'source_missing' | 'not_dir' | 'name_exhausted') {
+    super(code);
+  }
+}
+
+/**
+ * Copies a file into a folder that another program watches: it shows up complete, under a free name. A missing destination
+ * is never made: it may be a share that is not connected. A failure leaves nothing there.
+ */
+export async function deliverCopy(
+  destination: string,
+  { src, name, subfolder, sidecar }: Delivery,
+): Promise<{ name: string; dest: string }> {
+  await access(src).catch(() => {
+    throw new DeliveryError('source_missing');
+  });
+  const status = await answerWithin(ACCESS_TIMEOUT_MS, stat(destination));
+  if (!status.isDirectory()) throw new DeliveryError('not_dir');
+  const folder = subfolder ? await answerWithin(ACCESS_TIMEOUT_MS, subfolder(destination)) : destination;
+
+  const taken = new Set((await readdir(folder)).map((each) => each.normalize('NFC').toLowerCase()));
+  const endings = ['', '.part', ...(sidecar ? [sidecar.ending] : [])];
+  for (const candidate of candidates(name)) {
+    if (endings.some((ending) => taken.has((candidate + ending).normalize('NFC').toLowerCase()))) continue;
+    const dest = join(folder, candidate);
+    if (await place(src, dest, sidecar)) return { name: candidate, dest };
+  }
+  throw new DeliveryError('name_exhausted');
+}
+
+function* candidates(name: string): Generator<string> {
+  yield name;
+  const ext = extname(name);
+  const stem = name.slice(0, name.length - ext.length);
+  for (let number = 1; number < MOST_NAMES; number += 1) yield `${stem} (${number})${ext}`;
+}
+
+/** False: somebody else took the name meanwhile. */
+async function place(src: string, dest: string, sidecar: Delivery['sidecar']): Promise<boolean> {
+  const beside = sidecar && dest + sidecar.ending;
+  if (beside && !(await reserveFile(beside))) return false;
+  let isThere = false;
+  try {
+    if (beside) await writeFile(beside, JSON.stringify(sidecar.record, null, 1));
+    isThere = await copyWhole(src, dest);
+    return isThere;
+  } finally {
+    if (beside && !isThere) await rm(beside, { force: true });
+  }
+}
+
+async function copyWhole(src: string, dest: string): Promise<boolean> {
+  const part = `${dest}.part`;
+  if (!(await reserveFile(part))) return false;
+  try {
+    await copyFile(src, part);
+    return await moveIfFree(part, dest);
+  } finally {
+    await rm(part, { force: true });
+  }
+}
