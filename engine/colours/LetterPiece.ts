@@ -7,14 +7,17 @@ import type * as mupdf from '../pdf/mupdf.ts';
 import { isForm } from '../pdf/objects.ts';
 import { type PdfValue, writeNumbers } from '../pdf/values.ts';
 import type { Piece } from '../rewrite/editContents.ts';
+import type { LetterConversion } from './LetterConversion.ts';
 
 /** A colour that the content sets, with all that it paints. */
 export interface ColorSetting {
   readonly rgb?: readonly number[] | undefined;
   /** The name of its colour space, or the space itself. */
   readonly space?: mupdf.PDFObject | undefined;
-  /** What selects its space and sets it. Nothing for one that is set outside the piece. */
+  /** What selects its space and sets it. Nothing for one that is set outside the piece, */
   readonly operations: readonly Operation[];
+  /** which can be set again inside when it is always the same. */
+  readonly isKnown?: boolean;
   /** How deep within `q` it is set. */
   readonly depth: number;
   /** Letters that are drawings, each with the operation that shows it. */
@@ -29,15 +32,14 @@ export interface LetterState {
   readonly textMode: number;
 }
 
-export interface LetterContext {
-  pdf: mupdf.PDFDocument;
-  fontOf(font: mupdf.PDFObject): PageFont;
-  /** The four process colours for an RGB colour, and a note of the letter. */
-  convert(setting: ColorSetting): readonly number[];
-  passState(form: mupdf.PDFObject, state: LetterState): void;
-}
-
 export const noColor = (): ColorSetting => ({ operations: [], depth: 0, letters: [], isUsedElsewhere: false });
+
+/** Upper case sets the colour of lines. */
+export const isForLines = ({ operations: [first] }: ColorSetting) => /^[A-Z]/.test(first?.operator ?? '');
+
+/** Set without a colour space that only the piece itself can name. */
+export const isPlain = ({ operations, isKnown }: ColorSetting) =>
+  isKnown === true || operations.at(-1)?.operator === 'rg';
 
 const INVISIBLE = 3;
 const CLIPS_ONLY = 7;
@@ -51,16 +53,17 @@ export class LetterPiece {
   /** colours that were replaced, and those that were set for letters alone. */
   replaced = 0;
   inserted = 0;
-  readonly #context: LetterContext;
+  readonly #conversion: LetterConversion;
   readonly #piece: Piece;
   readonly #settings = new Set<ColorSetting>();
   readonly #saved: LetterState[] = [];
   #state: LetterState;
 
-  constructor(context: LetterContext, piece: Piece, start: LetterState) {
-    this.#context = context;
+  constructor(conversion: LetterConversion, piece: Piece, start: LetterState) {
+    this.#conversion = conversion;
     this.#piece = piece;
     this.#state = start;
+    this.#settings.add(start.fill);
   }
 
   /** The new content, or nothing where all stays as it was. */
@@ -138,7 +141,7 @@ export class LetterPiece {
   }
 
   #useFont(font: mupdf.PDFObject): void {
-    this.#state = { ...this.#state, font: font.isDictionary() ? this.#context.fontOf(font) : undefined };
+    this.#state = { ...this.#state, font: font.isDictionary() ? this.#conversion.fontOf(font) : undefined };
   }
 
   #setColor(kind: 'fill' | 'stroke', operations: readonly Operation[]): void {
@@ -147,9 +150,9 @@ export class LetterPiece {
     const selects = /^cs$/i.test(first!.operator);
     const named = selects ? this.#named('ColorSpace', first!.operands[0]) : undefined;
     const space = isPlain
-      ? this.#context.pdf.newName('DeviceRGB')
+      ? this.#conversion.pdf.newName('DeviceRGB')
       : named?.isNull()
-        ? this.#context.pdf.newName(String(first!.operands[0]).slice(1))
+        ? this.#conversion.pdf.newName(String(first!.operands[0]).slice(1))
         : named;
     const numbers = last === first && selects ? [0, 0, 0] : last!.numbers;
     const isRgb = space && !isPatternOrTable(space) && readInk(space).isRgb && numbers.length === 3;
@@ -188,13 +191,13 @@ export class LetterPiece {
     }
     fill.isUsedElsewhere = true;
     stroke.isUsedElsewhere = true;
-    if (object.isStream() && isForm(object)) this.#context.passState(object, this.#state);
+    if (object.isStream() && isForm(object)) this.#conversion.passState(object, this.#state);
   }
 
   #noteLetter(fill: ColorSetting, operation: Operation): void {
     if (!fill.rgb) return;
     this.found++;
-    if (fill.operations.length) fill.letters.push(operation);
+    if (fill.operations.length || fill.isKnown) fill.letters.push(operation);
     else this.unfixed++;
   }
 
@@ -203,15 +206,16 @@ export class LetterPiece {
     const { operations, letters, isUsedElsewhere } = setting;
     if (!setting.rgb || !letters.length) return [];
     const [first] = operations;
-    const set = first!.operator === first!.operator.toUpperCase() ? 'K' : 'k';
-    const color = `${writeNumbers(...this.#context.convert(setting))} ${set}`;
-    if (!isUsedElsewhere && operations.length === 1) {
+    const color = `${writeNumbers(...this.#conversion.convert(setting))} ${isForLines(setting) ? 'K' : 'k'}`;
+    if (first && !isUsedElsewhere && operations.length === 1) {
       this.replaced++;
-      return [{ from: first!.start, to: first!.end, text: color }];
+      return [{ from: first.start, to: first.end, text: color }];
     }
     this.inserted += letters.length;
     const former = operations.map(({ start, end }) => Buffer.from(this.#piece.content.subarray(start, end)));
-    const back = Buffer.concat(former.flatMap((text) => [text, Buffer.from(' ')])).toString('latin1');
+    const back = first
+      ? Buffer.concat(former.flatMap((text) => [text, Buffer.from(' ')])).toString('latin1')
+      : `${writeNumbers(...setting.rgb)} rg `;
     return letters.flatMap(({ start, end }) => [
       { from: start, to: start, text: `${color} ` },
       { from: end, to: end, text: back },

@@ -1,10 +1,5 @@
 import { isFinishing } from '../inspect/colors.ts';
-
-/** The work has to begin anew, since some spot colour turned out to stay. */
-export class PlanChanged extends Error {
-  /** Tells it apart from what the PDF library finds wrong with a file. */
-  override readonly name = 'PlanChanged';
-}
+import { PlanChanged } from './PlanChanged.ts';
 
 /** Which inks of a document become process colours: each of them everywhere, or it would print in two ways. */
 export class SpotPlan {

@@ -2,8 +2,9 @@ import type { ColourFixes } from '../../app/shared/intake/spot2cmykCommand.ts';
 import { comparePages } from '../rewrite/comparePages.ts';
 import { FixFailure } from '../rewrite/FixFailure.ts';
 import type { Revisions } from '../rewrite/Revisions.ts';
+import { untilPlanHolds } from './PlanChanged.ts';
 import { SpotConversion } from './SpotConversion.ts';
-import { PlanChanged, SpotPlan } from './SpotPlan.ts';
+import { SpotPlan } from './SpotPlan.ts';
 
 export type SpotFixes = Pick<ColourFixes, 'converted' | 'excluded' | 'skipped' | 'images' | 'shadings' | 'warnings'>;
 
@@ -14,7 +15,7 @@ const ROUNDING = 12;
 /** Turns all spot colours into process colours that look the same, but for those that no press prints as colours. */
 export function convertSpots(revisions: Revisions): SpotFixes {
   const plan = new SpotPlan();
-  const conversion = convert(revisions, plan);
+  const conversion = untilPlanHolds(() => convert(revisions, plan));
   const { uses = new Map<string, number>(), images = 0, shadings = 0 } = conversion ?? {};
   return {
     converted: [...uses].map(([name, count]) => ({
@@ -32,26 +33,20 @@ export function convertSpots(revisions: Revisions): SpotFixes {
 }
 
 function convert(revisions: Revisions, plan: SpotPlan): SpotConversion | undefined {
-  for (;;) {
-    try {
-      return revisions.revise(
-        (pdf, later) => {
-          revisions.progress('scan');
-          const conversion = new SpotConversion(pdf, plan, later);
-          const pages = conversion.run((done, total) => revisions.progress('rewrite', done, total));
-          return pages.length ? { conversion, pages } : undefined;
-        },
-        (files, { pages }) => {
-          let done = 0;
-          const onPage = ({ over }: { over: number }) => {
-            revisions.progress('render_check', ++done, pages.length);
-            if (over > MOST_OVER) throw new FixFailure('render_mismatch', '보정 전후 그림이 다름');
-          };
-          comparePages(files, pages, onPage, { asProof: true, great: ROUNDING });
-        },
-      )?.conversion;
-    } catch (error) {
-      if (!(error instanceof PlanChanged)) throw error;
-    }
-  }
+  return revisions.revise(
+    (pdf, later) => {
+      revisions.progress('scan');
+      const conversion = new SpotConversion(pdf, plan, later);
+      const pages = conversion.run((done, total) => revisions.progress('rewrite', done, total));
+      return pages.length ? { conversion, pages } : undefined;
+    },
+    (files, { pages }) => {
+      let done = 0;
+      const onPage = ({ over }: { over: number }) => {
+        revisions.progress('render_check', ++done, pages.length);
+        if (over > MOST_OVER) throw new FixFailure('render_mismatch', '보정 전후 그림이 다름');
+      };
+      comparePages(files, pages, onPage, { asProof: true, great: ROUNDING });
+    },
+  )?.conversion;
 }

@@ -323,10 +323,14 @@ describe('letters that are drawings', () => {
     expect(exact?.colors[0]?.cmyk).not.toEqual(changed?.colors[0]?.cmyk);
   });
 
-  test('in a form they keep a colour that comes from outside it', async () => {
-    writeLetters(TEXT, '1 0 0 rg /Form Do');
-    const answer = await convert({ spot: false, type3_rgb: NO_PROFILE });
-    expect(answer).toMatchObject({
+  test('in a form they can be changed where all pages draw it in one colour', async () => {
+    writeLetters(`${TEXT} 0 200 50 50 re f`, '1 0 0 rg /Form Do 0 0 1 rg 0 0 9 9 re f 1 0 0 rg /Form Do');
+    const oneColor = await convert({ spot: false, type3_rgb: NO_PROFILE });
+    expect(oneColor).toMatchObject({ status: 'created', type3_rgb: { found: 1, fixed: 1, unfixed: 0, inserted: 1 } });
+    rmSync(output);
+    writeLetters(TEXT, '1 0 0 rg /Form Do 0 0 1 rg /Form Do');
+    const twoColors = await convert({ spot: false, type3_rgb: NO_PROFILE });
+    expect(twoColors).toMatchObject({
       status: 'none',
       type3_rgb: { status: 'none', code: 'unfixable', found: 1, unfixed: 1 },
     });
