@@ -80,6 +80,16 @@ test('the web service learns numbers and codes, and nothing of the customer', ()
   ]);
 });
 
+test.each(['Kim Lee Red', '박지우 금박'.normalize('NFD'), '010.2345.6789', '+82 10-2345-6789', '/home/shop/logo'])(
+  'a spot colour called "%s" stays without its name',
+  (name) => {
+    const local = { folder: `/shop/in/박지우-6789/Kim Lee (010-2345-6789)` };
+    const { payload } = buildInspectPayload({ local, spot2cmyk: { converted: [{ name, uses: 2 }] } }, sender);
+    expect(payload['spot2cmyk']).toMatchObject({ converted: [{ cmyk: null, uses: 2, process_only: false }] });
+    expect(JSON.stringify(payload)).not.toContain('name');
+  },
+);
+
 test('a summary that is too long loses its lists of fonts first', () => {
   const dicts = Array.from({ length: 60 }, (_, n) => ({
     name: `Font ${n} ${'x'.repeat(90)}`,

@@ -10,8 +10,10 @@ const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 const isTimeOrNumber = (word: string) => /^(\d+|\d{1,2}_\d\d_\d\d)$/.test(word);
 const isPlainLatin = (word: string) => /^[\x20-\x7e]*$/.test(word);
 const loose = (words: string) => words.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+/** Letters that a Mac writes in parts are the same letters. */
+const comparable = (words: string) => words.normalize('NFC').toLowerCase();
 
-/** In lower case. */
+/** As they are to be compared. */
 export function forbiddenTokens(record: Fields, saveFolder: string | null): string[] {
   const local = fields(record['local']) ?? {};
   const product = text(fields(record['source'])?.['product_label']);
@@ -20,7 +22,7 @@ export function forbiddenTokens(record: Fields, saveFolder: string | null): stri
     const word = text(value);
     // Two or three Latin letters occur in the names of many fonts.
     const least = isPlainLatin(word) ? Math.max(4, shortest) : shortest;
-    if (word.length >= least && word !== product && !isTimeOrNumber(word)) words.add(word.toLowerCase());
+    if (word.length >= least && word !== product && !isTimeOrNumber(word)) words.add(comparable(word));
   };
 
   for (const path of ['file_path', 'folder', 'final_output', 'received_path']) add(local[path]);
@@ -32,6 +34,7 @@ export function forbiddenTokens(record: Fields, saveFolder: string | null): stri
     for (const phone of phoneTokensOf(segment)) words.add(phone);
     if (isProduct(segment, product)) continue;
     add(segment);
+    add(segment.replace(/(\s*\([\d-]{7,}\)|-\d{4})\s*$/, '')); // The whole name: each part of it may be too short.
     const pieces = segment.split(/[-_\s]+/);
     if (pieces.length > 1) for (const piece of pieces) add(piece);
   }
@@ -53,7 +56,8 @@ function isProduct(segment: string, product: string): boolean {
   return own === label || (own.length >= 8 && label.startsWith(own));
 }
 
-const PATH = /[a-z]:[/\\]|\\\\|[/\\]users[/\\]/i;
+const PATH = /[a-z]:[/\\]|\\\\|[/\\](users|home)[/\\]/i;
+const PHONE_DIGITS = /^\d{7,}$/;
 
 /** Their values are words of this system's own, in which a short name may happen to stand. */
 const VOCABULARY = new Set([
@@ -65,11 +69,13 @@ const VOCABULARY = new Set([
 /** Takes them out and answers where they stood. */
 export function scrubForbidden(tree: Record<string, unknown>, words: readonly string[]): string[] {
   const dropped: string[] = [];
+  // Also with other separators, and with the country's code in place of the zero.
+  const phones = words.filter((word) => PHONE_DIGITS.test(word)).map((digits) => digits.replace(/^0/, ''));
   const isBad = (value: string, key: string) => {
     if (PATH.test(value)) return true;
     if (VOCABULARY.has(key) && code(value)) return false;
-    const lower = value.toLowerCase();
-    return words.some((word) => lower.includes(word));
+    const [written, digits] = [comparable(value), value.replace(/\D/g, '')];
+    return words.some((word) => written.includes(word)) || phones.some((phone) => digits.includes(phone));
   };
   const walk = (node: unknown, key: string, place: string): boolean => {
     if (typeof node === 'string') {

@@ -39,7 +39,7 @@ export function shortText(value: unknown, longest: number): string | null {
 
 /** A font's name without the mark of a subset. */
 export function fontName(value: unknown): string | null {
-  return shortText(typeof value === 'string' ? value.replace(/^[A-Z]{6}\+/, '') : value, 100);
+  return shortText(typeof value === 'string' ? value.trim().replace(/^[A-Z]{6}\+/, '') : value, 100);
 }
 
 /** What is a number or a yes or no in a map. */
