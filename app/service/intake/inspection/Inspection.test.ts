@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import * as mupdf from 'mupdf';
@@ -188,6 +188,19 @@ test('an archive hears of each of its files, also when inspection is off or brea
   other.queue(received('b.pdf', Buffer.from('b'), { archive }));
   await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2), 30_000);
   expect(ended).toHaveBeenLastCalledWith(null);
+});
+
+test('a file that is taken out of the folder before its turn is no damaged one', async () => {
+  receive('first.pdf', new SmallPdf().page().bytes());
+  receive('gone.pdf', new SmallPdf().page().bytes());
+  rmSync(join(customer, 'gone.pdf'));
+  await processed();
+  expect(content()).toEqual(['first_1p.pdf']);
+  expect(reported).toHaveLength(1);
+  expect(stage.core.jobs.jobsWhere(({ kind }) => kind === 'inspect')).toMatchObject([
+    { file: 'first_1p.pdf', state: 'done' },
+    { file: 'gone.pdf', state: 'failed', summary: { reason: '파일 없음' } },
+  ]);
 });
 
 /** Lets the engine come to grief over files of these names. */

@@ -1,9 +1,10 @@
 import { basename } from 'node:path';
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import type { FixStage } from '../../../shared/intake/fixStages.ts';
-import { type InspectResult, inspectLevel } from '../../../shared/intake/inspection.ts';
+import { findingByCode, type InspectResult, inspectLevel } from '../../../shared/intake/inspection.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
+import { fileExists } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { addOwnFindings } from './addOwnFindings.ts';
 import type { ExaminedFile, FileToInspect } from './FileToInspect.ts';
@@ -59,6 +60,9 @@ async function examine(
     jobs.finish(jobId, 'failed', { code: 'unsupported' });
     return null;
   }
+  const isOpen = !result.ok || !findingByCode(result.findings)('open_failed');
+  // Somebody has taken it out of the folder: that says nothing of the file, and nobody has to ask for it again.
+  if (!isOpen && !(await fileExists(pdfPath))) throw new Error('파일 없음');
   await addOwnFindings(core, sameFiles, result, { ...file, content }, settings);
   const damaged = inspectLevel(result) === 'danger';
   const isNamedByPages = file.isOrder && !damaged;
