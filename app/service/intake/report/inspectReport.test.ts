@@ -107,6 +107,31 @@ test.each<[string, IntakeFinding[], Partial<FileStory>, items: string[], detail:
     [],
   ],
   [
+    'letters that were drawings of their own, in a form that several pages share',
+    [
+      { code: 'type3_shared_form', level: 'info', fonts: 1, pages: [1, 2] },
+      {
+        ...{ code: 'type3_fonts', level: 'caution', dicts: 1, count: 1, glyphs: 6, fonts: ['T'] },
+        ...{ pages: [1, 2], page_count: 2 },
+      },
+    ],
+    {
+      final,
+      struct: didStructure([
+        { fix: 'type3_outline', kind: 'type3_outlined', count: 1, glyphs: 12, shapes: 6, forms: 1, pages: [1, 2] },
+      ]),
+    },
+    [
+      '보정본: a_보정.pdf (구조 보정)',
+      '구조 보정: Type3 글꼴 1개(글자 12개)를 선 그림으로 바꿈 — 글자 모양 그대로, 글자 검색은 안 됨',
+    ],
+    [
+      'Type3 글꼴 사전 1개·글리프 6개(이름 1개: T) — p1–2',
+      'Type3 선 그림: 2쪽(p1–2), 글자 모양 6개, Form 1개 안 포함',
+      '[진단] Form 안에서 여러 쪽이 함께 쓰는 Type3 폰트 1개(p1–2) — 선 그림으로 바꿈',
+    ],
+  ],
+  [
     'hidden layers that could not be removed',
     [
       {

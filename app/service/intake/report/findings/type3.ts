@@ -10,16 +10,19 @@ export function sharedType3Fonts(found: Found): Lines {
   const finding = found.get('type3_shared');
   if (!finding) return {};
   const pages = cutPageList(finding.pages, finding.pages_truncated);
-  const fate = found.mended('type3_outlined') ? '선 그림으로 바꿈' : '고치지 않음';
-  return { detail: [`[진단] 여러 페이지가 함께 쓰는 Type3 폰트 ${finding.fonts}개 — ${pages} — ${fate}`] };
+  return { detail: [`[진단] 여러 페이지가 함께 쓰는 Type3 폰트 ${finding.fonts}개 — ${pages} — ${fate(found)}`] };
 }
 
 export function sharedType3InForms(found: Found): Lines {
   const finding = found.get('type3_shared_form');
   if (!finding) return {};
   const pages = pageList(finding.pages, 6);
-  return { detail: [`[진단] Form 안에서 여러 쪽이 함께 쓰는 Type3 폰트 ${finding.fonts}개(${pages}) — 고치지 않음`] };
+  return {
+    detail: [`[진단] Form 안에서 여러 쪽이 함께 쓰는 Type3 폰트 ${finding.fonts}개(${pages}) — ${fate(found)}`],
+  };
 }
+
+const fate = (found: Found) => (found.mended('type3_outlined') ? '선 그림으로 바꿈' : '고치지 않음');
 
 export function rgbLetters(found: Found): Lines {
   const finding = found.get('type3_rgb_text');
