@@ -148,6 +148,7 @@ export class SpotConversion {
 
   #edit(piece: Piece): Uint8Array | undefined {
     const { kind, object, resources } = piece;
+    if (kind === 'softmask') return undefined; // It leaves no ink, whatever its colours are.
     this.#holders.push(resources, object);
     const start = kind === 'form' ? this.#passed.get(object.asIndirect()) : undefined;
     return new SpotPiece(this, piece, start ?? START).run();

@@ -152,6 +152,16 @@ describe('spot colours', () => {
       },
     ],
     [
+      'an ink behind a mask in that ink',
+      '0 50 100 0',
+      (pdf) => {
+        const entries = `/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency/CS/DeviceGray>>`;
+        const mask = pdf.stream(`${entries}/Resources<</ColorSpace<</O ${ORANGE}>>>>`, `/O cs 0 scn ${FILL}`);
+        const resources = `/ColorSpace<</O ${ORANGE}>>/ExtGState<</M<</SMask<</S/Luminosity/G ${mask}>>>>>>`;
+        return { content: `/M gs /O cs 1 scn ${FILL}`, resources };
+      },
+    ],
+    [
       'an ink that overprints',
       '100 50 100 0',
       () => ({

@@ -13,8 +13,9 @@ export interface Spot2cmykCommand {
 }
 
 export interface Type3RgbOptions {
-  /** None: the colours are converted by a formula. */
+  /** Of the shop's press. None: the colours are those of an ordinary one. */
   profile: { path: string; sha256: string; description: string } | null;
+  /** For engines that have no sRGB profile of their own. */
   srgb_path: string | null;
   /** Why there is none, and which one was chosen. */
   profile_issue?: ProfileIssue;
@@ -26,7 +27,7 @@ export type ProfileIssue = 'none' | 'missing' | 'sha_mismatch' | 'invalid' | 'lo
 export interface ColourFixes {
   /** False: only letters were to be converted. */
   spot_on?: boolean;
-  converted: { name: string; cmyk: number[]; uses: number; process_only: boolean }[];
+  converted: ConvertedSpot[];
   /** Inks that are no colours: cut lines, foil, white. */
   excluded: string[];
   skipped: { name: string; reason: string }[];
@@ -36,14 +37,27 @@ export interface ColourFixes {
   type3_rgb?: Type3RgbFix;
 }
 
-/** Letters that are drawings, painted in RGB. */
+export interface ConvertedSpot {
+  name: string;
+  /** Of the full tint, in per cent. */
+  cmyk: number[];
+  /** How often something is painted with it. */
+  uses: number;
+  /** Only process inks, which had been named like spot colours. */
+  process_only: boolean;
+}
+
+/** Letters that are drawings, painted in RGB. Colours go from 0 to 1. */
 export interface Type3RgbFix {
   status: 'applied' | 'none' | 'failed';
   code?: 'render_mismatch' | 'timeout' | 'unfixable';
   reason?: string;
+  /** Places where text is shown; after letters have become plain drawings, each of them. */
   found: number;
   fixed: number;
+  /** In forms that are drawn in several colours. */
   unfixed: number;
+  /** Colours that only letters had, and those that were set for a letter between others. */
   replaced?: number;
   inserted?: number;
   pages: number[];
