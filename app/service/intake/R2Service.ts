@@ -46,6 +46,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   readonly #orders: OrderDownloads;
   readonly #recovery: Recovery;
   readonly #views: ResultViews;
+  #tidied: Promise<void> | undefined;
   #polls: NodeJS.Timeout | undefined;
 
   constructor(
@@ -79,6 +80,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#direct = new DirectIntake(core, next);
     this.#orders = new OrderDownloads(core);
     this.#recovery = new Recovery(async () => {
+      await this.#tidyUp();
       await this.#orders.reportWaiting();
       return this.#downloads.checkPending();
     }, core.logger);
@@ -86,9 +88,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
 
   /** What has to be fetched may take hours: nobody waits for that. */
   override async start(): Promise<void> {
-    await this.#core.results.init();
-    await this.#inspection.start();
-    await this.#archives.start();
+    await this.#tidyUp();
     await this.#direct.start().catch((error) => {
       this.logger.warn('[R2Service] 직접 접수 시작 점검 실패:', messageOf(error));
     });
@@ -103,6 +103,20 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#holdingCleanup.stop();
     this.#summaries.stop();
     await this.flushIntakeResults();
+  }
+
+  /**
+   * Puts in order what the last run has left, once. The web service may announce files before this service starts: they
+   * wait for it, or what is done for them would count as left too.
+   */
+  #tidyUp(): Promise<void> {
+    this.#tidied ??= (async () => {
+      await this.#core.results.init();
+      await this.#inspection.start();
+      await this.#archives.start();
+      await this.#orders.start();
+    })();
+    return this.#tidied;
   }
 
   async #catchUp(): Promise<void> {
@@ -122,6 +136,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   async respondToServerDownloadKey(message: PeerMessage): Promise<void> {
     const source = announced(message, 'source');
     this.logger.log('[R2Service] DOWNLOAD_KEY received:', { source, key: announced(message, 'key', 'downloadKey') });
+    await this.#tidyUp();
     await (source === 'customer_intake' ? this.#downloads : this.#orders).receive(message);
   }
 

@@ -19,7 +19,7 @@ vi.stubGlobal('fetch', whileAlive(fetch));
 config.intakeRetryMs = config.reportRetryMs = [1, 1];
 
 let web: WebServiceStandIn;
-let startShop: () => OrderDownloads;
+let startShop: () => Promise<OrderDownloads>;
 let folders: Record<'keyring' | 'sheet' | 'sticker', string>;
 let progress: string[];
 beforeEach(async () => {
@@ -28,7 +28,11 @@ beforeEach(async () => {
   config.bridgeReceivedUrl = `${web.origin}/bridge/api/received/`;
   const stage = intakeStage();
   const { mediator: serviceMediator, logger } = stage.core;
-  startShop = () => new OrderDownloads(new IntakeCore({ serviceMediator, logger }));
+  startShop = async () => {
+    const downloads = new OrderDownloads(new IntakeCore({ serviceMediator, logger }));
+    await downloads.start();
+    return downloads;
+  };
   const folder = (name: string) => mkdtempSync(join(runtime().userDataDir, name));
   folders = { keyring: folder('keyring'), sheet: folder('sheet'), sticker: folder('sticker') };
   stage.bus.addObserver('GetQkIdentity', null, () => ({ qk_id: 'shop' }));
@@ -69,7 +73,7 @@ test('orders go to the folder of their queue, with what they say of themselves',
   web.addOrder(address('off.pdf'), { qkQueue: 'sticker-diecut' });
   web.addOrder(address('none.pdf'), { qkQueue: 'constructor' });
   web.addOrder('', { qkQueue: 'keyring-sheet' });
-  await startShop().checkAtStart();
+  await (await startShop()).checkAtStart();
 
   expect(Object.values(folders).map(pdfs)).toEqual([['A B.pdf'], [], ['sheet.pdf']]);
   expect(sidecarOf(folders.keyring, 'A B.pdf')).toMatchObject({ order_code: 'order-1', qty: 12, sheet_cut_line: 3 });
@@ -80,7 +84,7 @@ test('orders go to the folder of their queue, with what they say of themselves',
 
 test('a file that waits in the hot folder is not replaced, nor is its record', async () => {
   writeFileSync(join(folders.keyring, 'order.pdf'), 'of the shop');
-  const downloads = startShop();
+  const downloads = await startShop();
   const orders = ['a', 'b'].map((text) => {
     const facts = { fileName: 'order.pdf', qty: text === 'a' ? 1 : 2 };
     return web.addOrder(web.serveFile(`${text}/order.pdf`, Buffer.from(text), 'cut'), facts);
@@ -98,9 +102,9 @@ test('a file that waits in the hot folder is not replaced, nor is its record', a
 test('an order that the web service can’t be told of does not come twice', async () => {
   const order = web.addOrder(web.serveFile('a.pdf', Buffer.from('a')));
   for (const _ of [1, 2, 3, 4]) web.answerNext('received', 503);
-  const downloads = startShop();
+  const downloads = await startShop();
   await Promise.all([downloads.checkAtStart(), downloads.receive({ ...order, qk_id: 'shop' })]);
-  await startShop().checkAtStart();
+  await (await startShop()).checkAtStart();
   expect(pdfs(folders.keyring)).toEqual(['a.pdf']);
   expect(received()).toHaveLength(5);
 
@@ -113,8 +117,8 @@ test('an order comes once, whenever the application dies', async () => {
   for (let died = true; died; deaths += Number(died)) {
     const name = `${deaths}.pdf`;
     web.addOrder(web.serveFile(name, Buffer.from(name)));
-    died = await diesWithin(deaths, () => startShop().checkAtStart());
-    await startShop().checkAtStart();
+    died = await diesWithin(deaths, async () => (await startShop()).checkAtStart());
+    await (await startShop()).checkAtStart();
     expect(readdirSync(folders.keyring).sort(), `after ${deaths} steps`).toEqual([name, `${name}.moxtrel.json`]);
     for (const file of readdirSync(folders.keyring)) rmSync(join(folders.keyring, file));
   }

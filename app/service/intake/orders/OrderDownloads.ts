@@ -29,6 +29,13 @@ export class OrderDownloads {
     this.#receipts = new OrderReceipts(core.logger);
   }
 
+  /** Finds out which orders the last run has delivered without the web service knowing. To be called first. */
+  async start(): Promise<void> {
+    await this.#receipts.start().catch((error) => {
+      this.core.logger.warn('[R2Service] 주문 수신 확인 기록 읽기 실패:', messageOf(error));
+    });
+  }
+
   /** Done when the download has ended. It never fails. */
   async receive(message: PeerMessage): Promise<void> {
     try {
@@ -44,7 +51,6 @@ export class OrderDownloads {
   async checkAtStart(): Promise<void> {
     const { logger, mediator } = this.core;
     try {
-      await this.#receipts.start();
       await this.#receipts.reportWaiting();
       const heardAt = performance.now();
       const orders = (await this.#list()).map((item) => announcedOrder(item, heardAt));
