@@ -18,7 +18,7 @@ test('what the last run has left is not lost when an order comes before the serv
 
   const { bus, core } = intakeStage();
   await serviceRegistry.get('settings')!.saveSettings('nesting_options', { autoDownloadPdf: true });
-  bus.addObserver('GetQkIdentity', null, () => null);
+  bus.addObserver('GetQkIdentity', null, () => ({ qk_id: '' }));
   bus.addObserver('GetHotFolder', null, () => ({ hotFolderPath: mkdtempSync(join(userDataDir, 'keyring')) }));
   const intake = new R2Service({ serviceMediator: bus, logger: core.logger }, () => undefined);
   const order = web.addOrder(web.serveFile('a.pdf', Buffer.from('a')));

@@ -77,7 +77,7 @@ export function sanitizeFolderName(name: unknown, characters = MOST_SEGMENT_CHAR
   return DEVICE.test(segment) ? cutText(`_${segment}`, { characters }) : segment;
 }
 
-function withoutEnd(text: string): string {
+export function withoutEnd(text: string): string {
   return text.replace(/[. ]+$/, '');
 }
 

@@ -64,6 +64,7 @@ describe('a received file', () => {
     ['poster.pdf', prefix, 'Park Jiwoo_6789_poster.pdf'],
     ['poster.pdf', suffix, 'poster_Park Jiwoo-6789.pdf'],
     ['poster.pdf', null, 'poster.pdf'],
+    ['poster .pdf', suffix, 'poster_Park Jiwoo-6789.pdf'],
     // It comes back with the tag that it once got.
     ['poster_Park Jiwoo-6789_12p.pdf', prefix, 'Park Jiwoo_6789_poster_12p.pdf'],
     ['Park Jiwoo_6789_poster_12p (1).pdf', suffix, 'poster_Park Jiwoo-6789_12p (1).pdf'],

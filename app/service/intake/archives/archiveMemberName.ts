@@ -9,15 +9,12 @@ const LONGEST_PATH = 200;
 const ROOM_FOR_ENDINGS = 14;
 const LEAST_OWN_NAME = 12;
 
-const DEVICE = /^(con|prn|aux|nul|(com|lpt)\d)(\..*)?$/i;
-
 /**
  * The name that an unpacked file is to get in the customer's folder. An archive's folders are not made there: they
  * become part of the name.
  */
 export function archiveMemberName(entryName: string, identity: OrderIdentity | null, folder: string): string {
-  const clean = sanitizeFileName(entryName) || 'unnamed';
-  const name = intakeReceiveName(DEVICE.test(clean) ? `_${clean}` : clean, identity);
+  const name = intakeReceiveName(sanitizeFileName(entryName) || 'unnamed', identity);
 
   const tag = identity?.fileTag;
   const isBehind = identity?.nameOrder === 'suffix';

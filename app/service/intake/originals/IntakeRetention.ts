@@ -1,10 +1,10 @@
 import { copyFile, lstat, mkdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises';
-import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { localParts } from '../../../shared/intake/localTime.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { replaceFile } from '../../base/files.ts';
-import { isInsideDir } from '../../base/paths.ts';
+import { comparable, isInsideDir } from '../../base/paths.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { uniqueFileName } from '../folders/freeNames.ts';
@@ -269,7 +269,7 @@ async function deleteListed(root: string, date: string, { file }: RetentionManif
   }
 }
 
-const isSame = (one: string, other: string) => resolve(one).toLowerCase() === resolve(other).toLowerCase();
+const isSame = (one: string, other: string) => comparable(one) === comparable(other);
 
 const floorOf = (total: number) => Math.min(DISK_FLOOR_MAX_BYTES, total * DISK_FLOOR_RATIO);
 
