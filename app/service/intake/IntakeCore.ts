@@ -44,16 +44,17 @@ export class IntakeCore {
     });
   }
 
-  /** Read anew for each use, so that a change holds from the next file on. */
+  /** Read anew for each use, so that a change holds from the next file on. What can't be read counts as not set. */
   async settings(): Promise<CustomerIntakeSettings> {
-    const record = await serviceRegistry
-      .get('settings')
-      ?.loadSettings('customer_intake')
-      .catch((error) => {
-        this.logger.warn('[R2Service] customer_intake 설정 로드 실패:', error);
-        return null;
-      });
-    return valuesOf(customerIntakeFields, record);
+    return this.readSettings().catch((error) => {
+      this.logger.warn('[R2Service] customer_intake 설정 로드 실패:', error);
+      return valuesOf(customerIntakeFields, null);
+    });
+  }
+
+  /** For whoever must not take a record that can't be read for a moment for one that switches things off. */
+  async readSettings(): Promise<CustomerIntakeSettings> {
+    return valuesOf(customerIntakeFields, await serviceRegistry.get('settings')?.loadSettings('customer_intake'));
   }
 
   /**

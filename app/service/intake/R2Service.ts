@@ -6,6 +6,7 @@ import type { PeerMessage, Responds } from '../../shared/mediator/events.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { Archives } from './archives/Archives.ts';
 import type { CustomerIntake } from './CustomerIntake.ts';
+import { Deliveries } from './delivery/Deliveries.ts';
 import { DirectIntake } from './direct/DirectIntake.ts';
 import { CustomerDownloads } from './downloads/CustomerDownloads.ts';
 import { dispatchFile } from './downloads/dispatchFile.ts';
@@ -38,6 +39,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   readonly #holdingCleanup: HoldingCleanup;
   readonly #originals: Originals;
   readonly #summaries: InspectSummaries;
+  readonly #deliveries: Deliveries;
   readonly #inspection: Inspection;
   readonly #archives: Archives;
   readonly #coverSheets: CoverSheets;
@@ -66,7 +68,12 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#originals = new Originals(core, retention, (baseDir) => void this.#holdingCleanup.kept(baseDir));
     this.#summaries = new InspectSummaries(core, () => this.#folders.resolveIntakeDir());
     const sendSummary = (recordPath: string) => void this.#summaries.send(recordPath);
-    this.#inspection = new Inspection(core, this.#originals, { ask: postReuploadApi, sendSummary });
+    this.#deliveries = new Deliveries(core, (recordPath) => void this.#summaries.send(recordPath, 'print_copy'));
+    this.#inspection = new Inspection(core, this.#originals, {
+      ask: postReuploadApi,
+      sendSummary,
+      deliveries: this.#deliveries,
+    });
     this.#coverSheets = new CoverSheets(core);
     this.#archives = new Archives(core, this.#originals, {
       inspect: (order) => this.#inspection.queue(order),
@@ -92,6 +99,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     await this.#direct.start().catch((error) => {
       this.logger.warn('[R2Service] 직접 접수 시작 점검 실패:', messageOf(error));
     });
+    this.#deliveries.start();
     this.#holdingCleanup.start();
     void this.#summaries.resendLater();
     void this.#catchUp();
@@ -100,6 +108,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   override async stop(): Promise<void> {
     clearInterval(this.#polls);
     this.#recovery.stop();
+    this.#deliveries.stop();
     this.#holdingCleanup.stop();
     this.#summaries.stop();
     await this.flushIntakeResults();
@@ -202,7 +211,15 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     return this.#direct.batches.remove(ids);
   }
 
-  // Copies for printing, imposition and outlining are switched off: nothing waits and nothing is supported.
+  retryPrintCopyNow() {
+    return this.#deliveries.retryPrintCopyNow();
+  }
+
+  retryImposeSendNow() {
+    return this.#deliveries.retryImposeSendNow();
+  }
+
+  // Copies whose text is outlines are switched off: nothing waits and nothing is supported.
 
   shutdownOutlineQueue(): void {}
 
@@ -212,14 +229,6 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
 
   intakeOutlineRow() {
     return null;
-  }
-
-  async retryPrintCopyNow() {
-    return 0;
-  }
-
-  async retryImposeSendNow() {
-    return 0;
   }
 
   async outlineEngineSupported() {

@@ -1,5 +1,6 @@
 import type { InspectResult } from '../../../shared/intake/inspection.ts';
 import type { InspectionOrder } from '../steps.ts';
+import type { FileContent } from './IntakeSameFileIndex.ts';
 import type { Sibling } from './SiblingSearch.ts';
 
 export interface FileToInspect extends InspectionOrder {
@@ -12,6 +13,8 @@ export interface FileToInspect extends InspectionOrder {
 export interface ExaminedFile extends FileToInspect {
   result: InspectResult;
   damaged: boolean;
+  /** As it was received; null when nobody looked, or could. */
+  content: FileContent | null;
   /** Other files that waited when its turn came. */
   queueDepth: number;
 }

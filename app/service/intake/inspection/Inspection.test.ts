@@ -11,6 +11,7 @@ import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { killEngineProcesses } from '../../engine/engineProcesses.ts';
 import { killAllSpawnedProcesses, spawnPython } from '../../engine/spawnPython.ts';
+import { Deliveries } from '../delivery/Deliveries.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { openRetention } from '../originals/IntakeRetention.ts';
 import { Originals } from '../originals/Originals.ts';
@@ -37,6 +38,7 @@ beforeEach(async () => {
   inspection = new Inspection(stage.core, new Originals(stage.core, openRetention(stage.core)), {
     ask: async () => ({}),
     sendSummary: (recordPath) => void reported.push(recordPath),
+    deliveries: new Deliveries(stage.core, () => undefined),
   });
   customer = join(stage.base, 'Kim');
   submitId = `S${++submissions}`;
@@ -183,7 +185,11 @@ test('an archive hears of each of its files, also when inspection is off or brea
   expect(stage.core.jobs.jobsWhere(({ kind }) => kind === 'inspect')).toEqual([]);
 
   const broken = { placeAndApply: () => Promise.reject(new Error('broken')), finishDiscard: vi.fn() };
-  const other = new Inspection(stage.core, broken, { ask: vi.fn(), sendSummary: vi.fn() });
+  const other = new Inspection(stage.core, broken, {
+    ask: vi.fn(),
+    sendSummary: vi.fn(),
+    deliveries: new Deliveries(stage.core, () => undefined),
+  });
   await stage.set({});
   other.queue(received('b.pdf', Buffer.from('b'), { archive }));
   await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2), 30_000);
@@ -267,7 +273,7 @@ test('an application that is killed in the middle of a fix leaves the received f
     const { openRetention } = await importTypeScript('app/service/intake/originals/IntakeRetention.ts');
     const { Inspection } = await importTypeScript('app/service/intake/inspection/Inspection.ts');
     const { core } = intakeStage();
-    new Inspection(core, new Originals(core, openRetention(core)), { sendSummary() {} }).queue(${JSON.stringify(order)});`;
+    new Inspection(core, new Originals(core, openRetention(core)), { sendSummary() {}, deliveries: { announceCopy: () => null, deliver() {} } }).queue(${JSON.stringify(order)});`;
   const application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
   const isWritten = () => expect(content()).toContainEqual(expect.stringMatching(/\.part/));
   await vi.waitFor(isWritten, { timeout: 50_000, interval: 5 });

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
-import { FIX_STAGES } from '../../../shared/intake/fixStages.ts';
+import type { IntakeJobKind } from '../../../shared/intake/intakeJobs.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { runtime } from '../../base/runtime.ts';
@@ -12,11 +12,10 @@ import { type InspectionSteps, inspectFile } from './inspectFile.ts';
 import { tidyUpFixes } from './makeFixedCopy.ts';
 import { type AskOfSubmission, SiblingSearch } from './SiblingSearch.ts';
 
-/** What the web service is asked, and told. */
-interface WebSteps {
-  ask: AskOfSubmission;
-  sendSummary: InspectionSteps['sendSummary'];
-}
+/** The jobs of a file that end here, whatever happens. */
+const MADE_HERE: readonly IntakeJobKind[] = ['inspect', 'structfix', 'fontfix', 'spot2cmyk', 'printcopy'];
+
+type NextSteps = Pick<InspectionSteps, 'sendSummary' | 'deliveries'> & { ask: AskOfSubmission };
 
 /** Every received PDF and Illustrator file passes through here, one at a time, whoever sent it. */
 export class Inspection {
@@ -28,10 +27,10 @@ export class Inspection {
   constructor(
     private readonly core: IntakeCore,
     originals: InspectionSteps['originals'],
-    { ask, sendSummary }: WebSteps,
+    { ask, sendSummary, deliveries }: NextSteps,
   ) {
     this.#sameFiles = new IntakeSameFileIndex(join(runtime().userDataDir, 'intake-same-file'), core.logger);
-    this.#steps = { originals, sameFiles: this.#sameFiles, sendSummary };
+    this.#steps = { originals, sameFiles: this.#sameFiles, sendSummary, deliveries };
     this.#siblings = new SiblingSearch(core, ask);
   }
 
@@ -63,9 +62,7 @@ export class Inspection {
       this.core.logger.warn('[R2Service] PDF 검사 처리 실패(다운로드는 정상):', { file: ref.file, reason });
       const ofFile = this.core.jobs.jobsWhere(({ fileKey }) => fileKey === ref.fileKey);
       for (const { id, kind } of ofFile) {
-        if (kind === 'inspect' || FIX_STAGES.some((stage) => stage === kind)) {
-          this.core.jobs.finish(id, 'failed', { reason });
-        }
+        if (MADE_HERE.includes(kind)) this.core.jobs.finish(id, 'failed', { reason });
       }
       return null;
     });

@@ -4,12 +4,13 @@ import type { FixStage } from '../../../shared/intake/fixStages.ts';
 import { inspectLevel } from '../../../shared/intake/inspection.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import { type PlacementOutcome, placementSummary } from '../../../shared/intake/placement.ts';
+import type { Deliveries } from '../delivery/Deliveries.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { Originals } from '../originals/Originals.ts';
 import { updateIntakeInspectReport } from '../records/folderLines.ts';
 import { intakeRecordPath, saveIntakeInspectRecord } from '../records/inspectRecord.ts';
 import { archiveMemberRecordId, directKey, intakeKey, refResultKey } from '../records/keys.ts';
-import { inspectBlock } from '../report/fileBlock.ts';
+import { type FileStory, inspectBlock } from '../report/fileBlock.ts';
 import type { ExaminedFile, FileToInspect } from './FileToInspect.ts';
 import { buildIntakeTiming, type IntakeTiming } from './intakeTiming.ts';
 import type { Fixes } from './makeFixedCopy.ts';
@@ -18,6 +19,7 @@ export interface LastSteps {
   originals: Pick<Originals, 'placeAndApply' | 'finishDiscard'>;
   /** Tells the web service of an inspection. Nobody waits for it. */
   sendSummary(recordPath: string): void;
+  deliveries: Pick<Deliveries, 'announceCopy' | 'deliver'>;
 }
 
 /** Puts an inspected file where the shop wants it, and writes down what is known of it. Answers where the record is. */
@@ -26,25 +28,29 @@ export async function finishFile(
   steps: LastSteps,
   file: ExaminedFile,
   fixes: Fixes,
+  copyJobId: string | null,
 ): Promise<string | null> {
   const { jobId, ref, archive } = file;
   const { final } = fixes;
   const placement = await putAway(steps, file, { damaged: file.damaged, final });
   const at = new Date();
   const path = intakeRecordPath(file.contentCode, file.pdfPath, at, recordIdOf(file));
-  const recordPath = await saveRecord(core, file, fixes, { placement, at, path });
+  const finalPath = final?.path ?? null;
+  const printCopy = await steps.deliveries.deliver(file, { finalPath, copyJobId, recordPath: path });
+  const recordPath = await saveRecord(core, file, fixes, { placement, printCopy, at, path });
   // An archive is told of as a whole, and what the user puts in himself is nobody else's business.
   if (recordPath && !archive && !isDirectIntake(ref.intake)) steps.sendSummary(recordPath);
 
-  const held = { placement, finalPath: final?.path ?? null, recordPath: path, resultKey: refResultKey(ref) };
+  const held = { placement, finalPath, recordPath: path, resultKey: refResultKey(ref) };
   const placed = placement.pendingDiscard
     ? await steps.originals.finishDiscard({ ...held, fileName: ref.file, ref, jobId })
     : placement;
-  const reportPath = await report(core, file, fixes, placed);
+  const reportPath = await report(core, file, { ...fixes, printCopy }, placed);
   core.jobs.update(jobId, { summary: { reportPath } });
   core.logger.log('[R2Service] PDF 검사:', {
     ...{ file: ref.file, level: inspectLevel(file.result), final: final?.name },
     ...{ structfix: fixes.struct?.status, fontfix: fixes.fontfix?.status, spot2cmyk: fixes.spot?.status },
+    print_copy: printCopy?.status,
     placement: [placed.action, placed.code].filter(Boolean).join(':'),
   });
   return recordPath;
@@ -78,13 +84,19 @@ async function saveRecord(
   core: IntakeCore,
   file: ExaminedFile,
   fixes: Fixes,
-  { placement, at, path }: { placement: PlacementOutcome; at: Date; path: string },
+  {
+    placement,
+    printCopy,
+    at,
+    path,
+  }: Pick<FileStory, 'printCopy'> & { placement: PlacementOutcome; at: Date; path: string },
 ): Promise<string | null> {
   const { intake } = file.ref;
   try {
     await saveIntakeInspectRecord(core, {
       ...{ ...file, ...fixes, placement, at },
       fileName: file.ref.file,
+      printCopy: printCopy?.status ?? 'off',
       directId: isDirectIntake(intake) ? intake.direct_id : null,
       timing: timingOf(core, file),
       recordPath: path,
@@ -112,11 +124,11 @@ function timingOf(core: IntakeCore, { jobId, ref: { fileKey }, queueDepth }: Exa
 async function report(
   core: IntakeCore,
   { ref: { file }, targetDir, result, aiSibling }: ExaminedFile,
-  fixes: Fixes,
+  story: Fixes & Pick<FileStory, 'printCopy'>,
   placement: PlacementOutcome,
 ): Promise<string | null> {
   try {
-    const block = inspectBlock(file, result, { ...fixes, placement: placementSummary(placement), aiSibling });
+    const block = inspectBlock(file, result, { ...story, placement: placementSummary(placement), aiSibling });
     return await updateIntakeInspectReport(core, targetDir, file, block);
   } catch (error) {
     core.logger.warn('[R2Service] 검사 요약 기록 실패:', { file, error: messageOf(error) });

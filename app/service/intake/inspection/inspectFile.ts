@@ -34,9 +34,14 @@ export async function inspectFile(
   const examined = settings.inspect && (await examine(core, steps, file, settings));
   if (!examined) {
     await putAway(steps, file);
+    if (!settings.inspect && !isAiName(file.pdfPath)) {
+      const copyJobId = steps.deliveries.announceCopy(file, settings);
+      await steps.deliveries.deliver({ ...file, damaged: false, content: null }, { copyJobId });
+    }
     return null;
   }
-  return finishFile(core, steps, examined, await mend(core, examined, settings));
+  const copyJobId = steps.deliveries.announceCopy(examined, settings);
+  return finishFile(core, steps, examined, await mend(core, examined, settings), copyJobId);
 }
 
 /** Null: this engine can't inspect files. */
@@ -73,7 +78,7 @@ async function examine(
   }
   // A damaged file is handled like any other that is.
   const aiSibling = damaged ? null : file.aiSibling;
-  return { ...file, pdfPath: path, result, damaged, aiSibling, queueDepth: waiting.length };
+  return { ...file, pdfPath: path, result, damaged, aiSibling, content, queueDepth: waiting.length };
 }
 
 /** Answers where the file is now. Its jobs learn its new name, and so does whoever holds its `ref`. */

@@ -1,0 +1,97 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
+import { intakeStage } from '../intakeStage.ts';
+import { openRetention } from '../originals/IntakeRetention.ts';
+import { Originals } from '../originals/Originals.ts';
+import { intakeRecordPath, saveIntakeInspectRecord } from '../records/inspectRecord.ts';
+import { Deliveries, type FinishedFile } from './Deliveries.ts';
+
+let stage: ReturnType<typeof intakeStage>;
+let deliveries: Deliveries;
+let summaries: string[];
+const at = (name: string) => join(stage.base, name);
+
+beforeEach(async () => {
+  stage = intakeStage();
+  await stage.set({ printCopyPath: at('print'), imposeSend: true, imposePath: at('impose') });
+  mkdirSync(at('impose/saddle'), { recursive: true });
+  summaries = [];
+  deliveries = new Deliveries(stage.core, (recordPath) => void summaries.push(recordPath));
+});
+
+async function finished(name: string, facts: Partial<FinishedFile> = {}): Promise<FinishedFile> {
+  stage.put({ [`Kim/${name}`]: name });
+  const folder = at('Kim');
+  const intake = { ...intakeFolderRef('', '', null, 'S1'), order_product_option: '' };
+  const about = { file: name, folder, intake, contentCode: name };
+  const fileKey = stage.core.jobs.add('download', about);
+  stage.core.jobs.finish(fileKey, 'done');
+  return {
+    ...{ pdfPath: join(folder, name), targetDir: folder, contentCode: name, submitId: 'S1', isOrder: true },
+    ...{ productLabel: '중철 책자', bundle: [], productOption: '', damaged: false, aiSibling: null },
+    content: { hash: 'abc', size: 3 },
+    ref: { ...about, fileKey, origName: name },
+    policy: await new Originals(stage.core, openRetention(stage.core)).policy(stage.base),
+    ...facts,
+  };
+}
+
+const copyJob = () => stage.core.jobs.jobsWhere(({ kind }) => kind === 'printcopy').at(-1);
+
+async function deliver(file: FinishedFile, about: { finalPath?: string; recordPath?: string } = {}) {
+  const copyJobId = deliveries.announceCopy(file, await stage.core.settings());
+  return deliveries.deliver(file, { ...about, copyJobId });
+}
+
+test('the fixed copy is printed, and imposed with what is known of the file', async () => {
+  mkdirSync(at('print'));
+  stage.put({ 'Kim/a_보정.pdf': 'fixed' });
+  const news = await deliver(await finished('a.pdf'), { finalPath: at('Kim/a_보정.pdf') });
+
+  expect(news).toEqual({ status: 'ok', name: 'a_보정.pdf' });
+  expect(readFileSync(at('print/a_보정.pdf'), 'utf8')).toBe('fixed');
+  expect(readdirSync(at('impose/saddle')).sort()).toEqual(['a_보정.pdf', 'a_보정.pdf.qk.json']);
+  const sidecar = readFileSync(at('impose/saddle/a_보정.pdf.qk.json'), 'utf8');
+  expect(JSON.parse(sidecar)).toMatchObject({
+    ...{ v: 1, kind: 'saddle', product: '중철 책자', content: { sha256: 'abc', size: 3 } },
+    intakeRef: { contentCode: 'a.pdf', submitId: 'S1', orderKey: expect.stringMatching(/^[0-9a-f]{24}$/) },
+  });
+  expect(sidecar).not.toContain('Kim');
+});
+
+test.each<[string, string, Partial<FinishedFile>, string]>([
+  ['a damaged file', 'a.pdf', { damaged: true }, 'skipped_danger'],
+  ['an Illustrator file without a fixed copy', 'a.ai', {}, 'skipped_ai'],
+  ['an Illustrator file whose PDF is there', 'a.ai', { aiSibling: {} }, 'skipped_ai_pdf_sibling'],
+])('%s is not printed', async (_, name, facts, status) => {
+  mkdirSync(at('print'));
+  expect(await deliver(await finished(name, facts))).toEqual({ status });
+  expect(copyJob()).toMatchObject({ state: 'skipped', summary: { status } });
+  expect([...readdirSync(at('print')), ...readdirSync(at('impose/saddle'))]).toEqual([]);
+});
+
+test('a copy that comes later is told of wherever it failed before', async () => {
+  const file = await finished('a.pdf');
+  const recordPath = intakeRecordPath('a.pdf', '', new Date());
+  const record = { ...file, fileName: 'a.pdf', result: { ok: false }, at: new Date(), recordPath, aiSibling: null };
+  await saveIntakeInspectRecord(stage.core, { ...record, printCopy: 'failed' });
+  expect(await deliver(file, { recordPath })).toEqual({ status: 'failed', error: 'not_found', retry: true });
+  expect(copyJob()).toMatchObject({ state: 'failed' });
+
+  mkdirSync(at('print'));
+  deliveries.start();
+  expect(await deliveries.retryPrintCopyNow()).toBe(1);
+  deliveries.stop();
+  expect(readdirSync(at('print'))).toEqual(['a.pdf']);
+  expect(copyJob()).toMatchObject({ state: 'done', summary: { status: 'ok', attempts: 2 } });
+  expect(JSON.parse(readFileSync(recordPath, 'utf8'))).toMatchObject({
+    print_copy: 'ok',
+    print_copy_detail: { attempts: 2 },
+  });
+  expect(summaries).toEqual([recordPath]);
+  await vi.waitFor(() =>
+    expect(readFileSync(at('Kim/_검사결과.txt'), 'utf8')).toContain('인쇄용 파일 복사: 완료(a.pdf)'),
+  );
+});

@@ -1,0 +1,87 @@
+import { messageOf } from '../../../shared/errors.ts';
+import { isAiName } from '../../../shared/intake/madeNames.ts';
+import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
+import { fileExists } from '../../base/files.ts';
+import type { IntakeCore } from '../IntakeCore.ts';
+import { refResultKey } from '../records/keys.ts';
+import type { PrintCopyNews } from '../report/printCopyItem.ts';
+import type { InspectionOrder } from '../steps.ts';
+import { type FileToImpose, ImposeSends } from './ImposeSends.ts';
+import { notePrintCopy } from './notePrintCopy.ts';
+import { PrintCopies } from './PrintCopies.ts';
+
+/** A file that is ready, as far as its delivery goes. */
+export interface FinishedFile extends InspectionOrder, Pick<FileToImpose, 'damaged' | 'content'> {
+  /** A PDF of the same name is printed in its place. */
+  aiSibling: object | null;
+}
+
+/** Brings finished files where the shop prints and imposes. No failure stops a file: what does not arrive comes later. */
+export class Deliveries {
+  readonly #core: IntakeCore;
+  readonly #printCopies: PrintCopies;
+  readonly #imposeSends: ImposeSends;
+
+  constructor(core: IntakeCore, sendSummary: (recordPath: string) => void) {
+    this.#core = core;
+    this.#printCopies = new PrintCopies(core, (path, news) => notePrintCopy(core, path, news, sendSummary));
+    this.#imposeSends = new ImposeSends(core);
+  }
+
+  start(): void {
+    for (const { queue } of [this.#printCopies, this.#imposeSends]) {
+      void queue
+        .start()
+        .catch((error) => this.#core.logger.warn('[R2Service] 복사 대기열 시작 실패:', messageOf(error)));
+    }
+  }
+
+  stop(): void {
+    this.#printCopies.queue.stop();
+    this.#imposeSends.queue.stop();
+  }
+
+  retryPrintCopyNow(): Promise<number> {
+    return this.#printCopies.queue.retryNow();
+  }
+
+  retryImposeSendNow(): Promise<number> {
+    return this.#imposeSends.queue.retryNow();
+  }
+
+  /** Announces the copy, so that nobody takes the file for done before. Null: no copies are made. */
+  announceCopy({ ref, pdfPath }: InspectionOrder, { printCopyPath }: CustomerIntakeSettings): string | null {
+    const { origName: _, ...about } = ref;
+    return printCopyPath.trim() ? this.#core.jobs.add('printcopy', { ...about, path: pdfPath }) : null;
+  }
+
+  /** Answers what came of the print copy; null when none is made. */
+  async deliver(
+    file: FinishedFile,
+    {
+      finalPath = null,
+      copyJobId,
+      recordPath,
+    }: { finalPath?: string | null; copyJobId: string | null; recordPath?: string },
+  ): Promise<PrintCopyNews | null> {
+    const src = await this.#toPrint(file, finalPath);
+    const news = copyJobId && (await this.#copy(src, file, { jobId: copyJobId, ...(recordPath && { recordPath }) }));
+    await this.#imposeSends.send({ ...file, contentCode: file.contentCode ?? file.ref.contentCode, src });
+    return news || null;
+  }
+
+  /** Of an Illustrator file only the fixed copy can be printed. */
+  async #toPrint({ pdfPath, aiSibling }: FinishedFile, finalPath: string | null): Promise<string | null> {
+    if (aiSibling) return null;
+    if (finalPath && (await fileExists(finalPath))) return finalPath;
+    return isAiName(pdfPath) ? null : pdfPath;
+  }
+
+  #copy(src: string | null, file: FinishedFile, about: { jobId: string; recordPath?: string }) {
+    const { ref, damaged, aiSibling } = file;
+    if (damaged) return this.#printCopies.skip(about.jobId, 'skipped_danger');
+    if (aiSibling) return this.#printCopies.skip(about.jobId, 'skipped_ai_pdf_sibling');
+    if (!src) return this.#printCopies.skip(about.jobId, 'skipped_ai');
+    return this.#printCopies.copy(src, { ...about, resultKey: refResultKey(ref), fileName: ref.file });
+  }
+}

@@ -1,0 +1,98 @@
+import { mkdir, readdir } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
+import {
+  type AutoFolder,
+  autoFolderNameFor,
+  type ImposeSidecar,
+  isAutoFolder,
+  resolveSendKind,
+  SIDECAR_SUFFIX,
+} from '../../../shared/impose/autoLink.ts';
+import { isAiName } from '../../../shared/intake/madeNames.ts';
+import { runtime } from '../../base/runtime.ts';
+import { copyErrorCode } from '../copyDestination.ts';
+import type { IntakeCore } from '../IntakeCore.ts';
+import { type FileContent, IntakeSameFileIndex } from '../inspection/IntakeSameFileIndex.ts';
+import type { InspectionOrder } from '../steps.ts';
+import { PrintCopyQueue } from './PrintCopyQueue.ts';
+
+export interface FileToImpose
+  extends Pick<InspectionOrder, 'productLabel' | 'bundle' | 'contentCode' | 'submitId' | 'targetDir'> {
+  /** What would be printed; null when there is nothing. */
+  src: string | null;
+  damaged: boolean;
+  /** Of the file as it was received. */
+  content: FileContent | null;
+}
+
+/** Sends customers' files into the folders from which imposition takes them. */
+export class ImposeSends {
+  readonly queue: PrintCopyQueue;
+
+  constructor(private readonly core: IntakeCore) {
+    this.queue = new PrintCopyQueue(
+      {
+        folder: join(runtime().userDataDir, 'intake-impose-send'),
+        label: 'ImposeSendQueue',
+        destination: async () => {
+          const { imposeSend, imposePath } = await core.readSettings();
+          return imposeSend ? imposePath.trim() : '';
+        },
+        detailsOf: ({ subdir, sidecar }) => ({
+          subfolder: (destination) => takeKindFolder(destination, subdir as AutoFolder),
+          sidecar: sidecar && { ending: SIDECAR_SUFFIX, record: sidecar },
+        }),
+        retried: ({ meta }, outcome) => {
+          const { status, attempts } = outcome;
+          const failure = outcome.status === 'failed' ? { error: outcome.error, final: outcome.final } : {};
+          if (failure.final !== false) {
+            core.logger.log('[R2Service] 조판으로 보내기(다시 시도):', { ...meta, status, attempts, ...failure });
+          }
+        },
+      },
+      core.logger,
+    );
+  }
+
+  /** It never fails: what does not arrive is sent again later. */
+  async send(file: FileToImpose): Promise<void> {
+    const { logger } = this.core;
+    try {
+      const { imposeSend, imposePath, imposeDefaultKind } = await this.core.settings();
+      if (!imposeSend || !imposePath.trim()) return;
+      const kind = resolveSendKind({ ...file, defaultKind: imposeDefaultKind });
+      if (kind === 'none') return;
+      if (file.damaged) return logger.log('[R2Service] 조판으로 보내기: 위험 판정 — 보내지 않음', { kind });
+      const { src } = file;
+      if (!src || isAiName(src)) {
+        return logger.log('[R2Service] 조판으로 보내기: 일러 파일 보정본 없음 — 보내지 않음', { kind });
+      }
+      const sidecar: ImposeSidecar = {
+        v: 1,
+        kind,
+        product: file.productLabel,
+        intakeRef: {
+          contentCode: file.contentCode,
+          submitId: file.submitId,
+          orderKey: IntakeSameFileIndex.folderKey(file.targetDir),
+        },
+        content: file.content && { sha256: file.content.hash, size: file.content.size },
+        receivedAt: new Date().toISOString(),
+      };
+      const result = await this.queue.copyNow({ src, name: basename(src), subdir: kind, sidecar, meta: { kind } });
+      const failure = result.status === 'failed' ? { error: result.error, retry: result.retry } : {};
+      logger.log('[R2Service] 조판으로 보내기:', { kind, status: result.status, ...failure });
+    } catch (error) {
+      logger.warn('[R2Service] 조판으로 보내기 실패:', copyErrorCode(error));
+    }
+  }
+}
+
+async function takeKindFolder(destination: string, kind: AutoFolder): Promise<string> {
+  const entries = await readdir(destination, { withFileTypes: true });
+  const found = entries.find((entry) => entry.isDirectory() && isAutoFolder(kind, entry.name));
+  const folder = join(destination, found?.name ?? autoFolderNameFor(kind, getCurrentLanguage()));
+  if (!found) await mkdir(folder);
+  return folder;
+}
