@@ -186,6 +186,7 @@ test('what an application that was killed has not copied shows as interrupted', 
   });
   const { id, folder } = await killed.direct.add([userFile('a.pdf'), userFile('b.pdf')]);
   await vi.waitFor(() => expect(readdirSync(folder!)).toEqual(['.a.pdf.qkcopy']));
+  await killed.core.results.flush(); // Killed in earnest, it could write nothing later.
 
   const { batches, usage, core } = await startApplication();
   expect(readdirSync(folder!)).toEqual([]);
