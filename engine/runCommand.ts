@@ -28,6 +28,7 @@ const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name
   intake_unzip: () => import('./commands/intake_unzip.ts'),
   pdf_thumb: () => import('./commands/pdf_thumb.ts'),
   pdf_to_svg: () => import('./commands/pdf_to_svg.ts'),
+  print_normalize: () => import('./commands/print_normalize.ts'),
   remove_background_image_bulk: () => import('./commands/remove_background_image_bulk.ts'),
   simplify_path: () => import('./commands/simplify_path.ts'),
   sticker_full_pipeline: () => import('./commands/sticker_full_pipeline.ts'),

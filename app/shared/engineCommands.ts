@@ -1,3 +1,4 @@
+import type { CopyCommands } from './intake/copyCommands.ts';
 import type { FixCommands } from './intake/fixCommands.ts';
 import type { InspectCommand } from './intake/inspectCommand.ts';
 import type { ReceivingCommands } from './intake/receivingCommands.ts';
@@ -14,6 +15,7 @@ export interface EngineCommands
     InspectCommand,
     FixCommands,
     Spot2cmykCommand,
+    CopyCommands,
     ReceivingCommands {
   /** Draws the first page as a PNG; a list of jobs gives one message a job, in the order they are done. */
   pdf_thumb: {
