@@ -23,6 +23,7 @@ const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name
   extract_pdf_dims: () => import('./commands/extract_pdf_dims.ts'),
   intake_doubira: () => import('./commands/intake_doubira.ts'),
   intake_inspect: () => import('./commands/intake_inspect.ts'),
+  intake_outline: () => import('./commands/intake_outline.ts'),
   intake_spot2cmyk: () => import('./commands/intake_spot2cmyk.ts'),
   intake_structfix: () => import('./commands/intake_structfix.ts'),
   intake_unzip: () => import('./commands/intake_unzip.ts'),

@@ -52,7 +52,7 @@ function namesMissingFonts(page: mupdf.PDFObject): boolean {
   return false;
 }
 
-function isMissing(font: mupdf.PDFObject): boolean {
+export function isMissing(font: mupdf.PDFObject): boolean {
   if (!font.isDictionary() || font.get('Subtype').toString() === '/Type3') return false; // It is drawn by the page itself.
   const described = font.get('DescendantFonts').isArray() ? ['DescendantFonts', 0] : [];
   return !FONT_FILES.some((file) => font.get(...described, 'FontDescriptor', file).isStream());

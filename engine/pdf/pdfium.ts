@@ -1,8 +1,11 @@
-import { fstatSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { fileURLToPath } from 'node:url';
 import { init } from '@embedpdf/pdfium';
 
-const wasm = fileURLToPath(new URL('./pdfium.wasm', import.meta.url));
+/** Beside this program, once that is built. */
+const shipped = fileURLToPath(new URL('./pdfium.wasm', import.meta.url));
+const wasm = existsSync(shipped) ? shipped : createRequire(import.meta.url).resolve('@embedpdf/pdfium/pdfium.wasm');
 const library = await init({ wasmBinary: readFileSync(wasm) as unknown as ArrayBuffer });
 library.PDFiumExt_Init();
 
@@ -16,11 +19,24 @@ export type SecondOpinion =
 
 /**
  * What the second reader makes of a PDF: it takes larger files than the first, and may fail where that does not.
- * It reads the file piece by piece. `sizes` are in points, of the visible pages as shown.
+ * `sizes` are in points, of the visible pages as shown.
  */
 export function askSecondReader(file: number, { withSizes }: { withSizes: boolean }): SecondOpinion {
+  if (fstatSync(file).size > LARGEST_FILE) return { fault: 'too_large' };
+  const opened = open(file);
+  try {
+    if (!opened.document) return { fault: library.FPDF_GetLastError() === PASSWORD_NEEDED ? 'password' : 'unreadable' };
+    const pages = library.FPDF_GetPageCount(opened.document);
+    const sizes = Array.from({ length: withSizes ? pages : 0 }, (_, page) => sizeOf(opened.document, page));
+    return { pages, sizes };
+  } finally {
+    opened.close();
+  }
+}
+
+/** The library reads the file piece by piece. The document is 0 where it can't be read. */
+function open(file: number): { document: number; close(): void } {
   const { size } = fstatSync(file);
-  if (size > LARGEST_FILE) return { fault: 'too_large' };
   const { pdfium } = library;
   const read = pdfium.addFunction(
     (_: number, position: number, target: number, length: number) =>
@@ -33,17 +49,82 @@ export function askSecondReader(file: number, { withSizes }: { withSizes: boolea
   pdfium.setValue(access + 4, read, 'i32');
   pdfium.setValue(access + 8, 0, 'i32');
   const document = library.FPDF_LoadCustomDocument(access, '');
-  try {
-    if (!document) return { fault: library.FPDF_GetLastError() === PASSWORD_NEEDED ? 'password' : 'unreadable' };
-    const pages = library.FPDF_GetPageCount(document);
-    const sizeOf = (page: number): [number, number] => {
-      library.FPDF_GetPageSizeByIndexF(document, page, access);
-      return [pdfium.getValue(access, 'float'), pdfium.getValue(access + 4, 'float')];
-    };
-    return { pages, sizes: withSizes ? Array.from({ length: pages }, (_, page) => sizeOf(page)) : [] };
-  } finally {
+  const close = () => {
     if (document) library.FPDF_CloseDocument(document);
     pdfium.wasmExports.free(access);
     pdfium.removeFunction(read);
+  };
+  return { document, close };
+}
+
+function sizeOf(document: number, page: number): [width: number, height: number] {
+  const { pdfium } = library;
+  const size = pdfium.wasmExports.malloc(8);
+  library.FPDF_GetPageSizeByIndexF(document, page, size);
+  const sides: [number, number] = [pdfium.getValue(size, 'float'), pdfium.getValue(size + 4, 'float')];
+  pdfium.wasmExports.free(size);
+  return sides;
+}
+
+/** As it is printed, annotations included. */
+const AS_PRINTED = 0x01 | 0x800;
+const WHITE = 0xffffffff;
+
+/** A part of a page, as wide as that. */
+export interface Strip {
+  /** Pixels per point. */
+  scale: number;
+  /** In pixels. */
+  top: number;
+  height: number;
+}
+
+export interface SecondPicture {
+  width: number;
+  height: number;
+  /** Blue, green, red and a byte without meaning. Valid until the next picture is drawn. */
+  pixels: Uint8Array;
+}
+
+/** A document whose pages the second reader draws. */
+export class SecondDocument {
+  readonly #file: number;
+  readonly #opened: ReturnType<typeof open>;
+
+  constructor(path: string) {
+    this.#file = openSync(path, 'r');
+    this.#opened = open(this.#file);
+    if (!this.#opened.document) {
+      this.close();
+      throw new Error('The second reader cannot open the document');
+    }
+  }
+
+  /** In points, as shown. */
+  sizeOf(page: number): [width: number, height: number] {
+    return sizeOf(this.#opened.document, page);
+  }
+
+  draw<Result>(index: number, { scale, top, height }: Strip, use: (picture: SecondPicture) => Result): Result {
+    const [pageWidth, pageHeight] = this.sizeOf(index);
+    const [width, wholeHeight] = [Math.ceil(pageWidth * scale), Math.ceil(pageHeight * scale)];
+    const page = library.FPDF_LoadPage(this.#opened.document, index);
+    if (!page) throw new Error('The second reader cannot read the page');
+    const bitmap = library.FPDFBitmap_Create(width, height, 0);
+    try {
+      if (!bitmap) throw new Error('The second reader has no memory for the picture');
+      library.FPDFBitmap_FillRect(bitmap, 0, 0, width, height, WHITE);
+      library.FPDF_RenderPageBitmap(bitmap, page, 0, -top, width, wholeHeight, 0, AS_PRINTED);
+      const start = library.FPDFBitmap_GetBuffer(bitmap);
+      return use({ width, height, pixels: library.pdfium.HEAPU8.subarray(start, start + width * height * 4) });
+    } finally {
+      if (bitmap) library.FPDFBitmap_Destroy(bitmap);
+      library.FPDF_ClosePage(page);
+    }
+  }
+
+  close(): void {
+    this.#opened.close();
+    closeSync(this.#file);
   }
 }

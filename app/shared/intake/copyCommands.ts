@@ -5,6 +5,12 @@ export interface CopyCommands {
     payload: { input: string; output: string; deadline_s: number };
     result: NormalizedCopy;
   };
+
+  /** Turns text into paths, for who has none of its fonts. Each page looks as before, or keeps its text. */
+  intake_outline: {
+    payload: OutlineRequest | { probe: true };
+    result: OutlinedCopy | OutlineProbe;
+  };
 }
 
 export type PageSizeChange = 'trimmed' | 'fitted' | 'normalized';
@@ -33,4 +39,52 @@ export interface NormalizedCopy {
 export interface CountedPages {
   pages: string;
   count: number;
+}
+
+export interface OutlineRequest {
+  input: string;
+  output: string;
+  deadline_s: number;
+  /** A longer document is skipped. */
+  max_pages?: number;
+  /** Threads that compare pages; as many as the computer can bear where it is `auto`. */
+  gate_workers?: 'auto' | number;
+  /** Named in the copy as the program that wrote it. */
+  producer?: string;
+}
+
+export interface OutlineProbe {
+  status: 'probe';
+  max_pages: number;
+  /** How much time a document of any length gets at least. */
+  deadline_s: number;
+  /** Whether the second reader works, without which no page can be compared. */
+  pdfium_ok: boolean;
+}
+
+/** What was not measured is missing. */
+export interface OutlinedCopy {
+  /** The output exists only when it is `created`, or `partial`: then some pages still have text. */
+  status: 'created' | 'partial' | 'none' | 'skipped' | 'failed';
+  code?: string;
+  pages?: number;
+  text_pages?: number;
+  outlined?: number;
+  text_left_pages?: number;
+  /** How many pages kept their text, by the reason. */
+  kept?: Record<string, number>;
+  kept_pages?: { page: number; reason: string }[];
+  kept_pages_total?: number;
+  /** Pages whose pictures differed a little and were compared once more at 600 dots per inch, */
+  gate_hires_checked?: number;
+  /** and those of them that turned out to be alike. */
+  gate_hires_passed?: number;
+  /** How many threads compared pages, and what it depended on. */
+  gate_workers?: { n: number; why: string; avail_mb: number; est_mb: number; cpu: number };
+  /** In bytes. */
+  sizes?: { in: number; out?: number };
+  elapsed_ms: number;
+  /** Of the whole program, in megabytes. */
+  peak_mb?: number;
+  max_pages: number;
 }
