@@ -98,7 +98,7 @@ test('pages are cut to a standard size, scaled to it or described in order, turn
     return Buffer.from(picture.getPixels());
   });
   expect(difference(scaled, expected)).toBeLessThan(0.5);
-  expect(readFileSync(input)).toEqual(before);
+  expect(readFileSync(input).equals(before)).toBe(true);
   expect(readdirSync(folder).sort()).toEqual(['input.pdf', 'output.pdf']);
 });
 

@@ -35,7 +35,8 @@ export class ContentOutliner {
   readonly #locator: TextLocator;
   readonly #shapes = new GlyphShapes();
   readonly #type3: Type3Text;
-  readonly #streams = new Map<string, mupdf.PDFObject | KeptText>();
+  /** What became of each stream; null where it has no text. */
+  readonly #streams = new Map<string, mupdf.PDFObject | KeptText | null>();
 
   constructor(pdf: mupdf.PDFDocument, later: LaterContents, spool: ContentSpool) {
     this.#pdf = pdf;
@@ -67,36 +68,41 @@ export class ContentOutliner {
 
   #outlineLooks(annotation: mupdf.PDFObject, resources: mupdf.PDFObject): Change[] {
     const looks = annotation.isDictionary() ? annotation.get('AP', 'N') : annotation;
+    const change = (look: mupdf.PDFObject): Change => ({ object: annotation, key: 'AP', value: { N: look } });
     try {
       if (looks.isStream()) {
         const outlined = this.#outlineStream(looks, resources);
-        return outlined === looks ? [] : [{ object: annotation, key: 'AP', value: { N: outlined } }];
+        return outlined ? [change(outlined)] : [];
       }
-      const states = this.#copyDictionary(looks); // A field has a look for each of its states.
-      let isChanged = false;
-      for (const [state, look] of Object.entries(streamsIn(looks))) {
+      const outlined = streamsIn(looks).flatMap(([state, look]) => {
         const outlined = this.#outlineStream(look, resources);
-        if (outlined !== look) isChanged = true;
-        states.put(state, outlined);
-      }
-      return isChanged ? [{ object: annotation, key: 'AP', value: { N: states } }] : [];
+        return outlined ? [[state, outlined] as const] : [];
+      });
+      if (!outlined.length) return [];
+      const states = this.#copyDictionary(looks); // A field has a look for each of its states.
+      for (const [state, look] of outlined) states.put(state, look);
+      return [change(states)];
     } catch (error) {
       throw error instanceof KeptText ? new KeptText(`left: ${error.reason}`) : error;
     }
   }
 
-  /** The same stream where it has no text. */
-  #outlineStream(stream: mupdf.PDFObject, outer: mupdf.PDFObject, state = new TextState()): mupdf.PDFObject {
+  /** A copy of the stream with paths; nothing where it has no text. */
+  #outlineStream(
+    stream: mupdf.PDFObject,
+    outer: mupdf.PDFObject,
+    state = new TextState(),
+  ): mupdf.PDFObject | undefined {
     const key = `${stream.asIndirect()} ${state.mode} ${state.others}`;
     const known = this.#streams.get(key);
     if (known instanceof KeptText) throw known;
-    if (known) return known;
-    this.#streams.set(key, stream); // It may draw itself.
+    if (known !== undefined) return known ?? undefined;
+    this.#streams.set(key, null); // It may draw itself.
     try {
       const own = stream.get('Resources');
       const drawn = this.#type3.draw('form', readContent(stream), own.isDictionary() ? own : outer);
       const outlined = this.#outline(drawn, new TextState(state));
-      if (!outlined) return stream;
+      if (!outlined) return undefined;
       const dictionary: Record<string, mupdf.PDFObject> = {};
       stream.forEach((value, name) => {
         if (!ABOUT_DATA.test(String(name))) dictionary[name] = value;
@@ -154,16 +160,17 @@ export class ContentOutliner {
   }
 
   /** What the operation draws with, if that has text. */
-  #renew({ operator, operands }: Operation, resources: mupdf.PDFObject, state: TextState, renewed: Named): void {
-    const name = operands.at(-1);
-    const kind = KINDS[operator];
+  #renew(operation: Operation, resources: mupdf.PDFObject, state: TextState, renewed: Named): void {
+    const kind = KINDS[operation.operator];
+    const name = kind && operation.operands.at(-1);
     if (!kind || typeof name !== 'string' || !resources.isDictionary()) return;
-    const object = resources.get(kind, name.slice(1));
-    const outlined = this.#outlineNamed(kind, object, resources, state);
-    const known = renewed.get(kind)?.get(name.slice(1)) ?? object;
-    if (!outlined || outlined === known) return;
-    if (known !== object) throw new KeptText('form in several states');
-    renewed.set(kind, (renewed.get(kind) ?? new Map()).set(name.slice(1), outlined));
+    const outlined = this.#outlineNamed(kind, resources.get(kind, name.slice(1)), resources, state);
+    if (!outlined) return;
+    const objects = renewed.get(kind) ?? new Map<string, mupdf.PDFObject>();
+    const known = objects.get(name.slice(1));
+    // The same form looks different where the page goes on in another state.
+    if (kind === 'XObject' && known && known !== outlined) throw new KeptText('form in several states');
+    renewed.set(kind, objects.set(name.slice(1), outlined));
   }
 
   #outlineNamed(
@@ -175,9 +182,8 @@ export class ContentOutliner {
     if (kind === 'XObject') return isForm(object) ? this.#outlineStream(object, resources, state) : undefined;
     if (kind === 'Pattern') return object.isStream() ? this.#outlineStream(object, resources) : undefined;
     const group = object.isDictionary() ? object.get('SMask', 'G') : object;
-    if (!group.isStream()) return undefined;
-    const outlined = this.#outlineStream(group, resources);
-    if (outlined === group) return undefined;
+    const outlined = group.isStream() ? this.#outlineStream(group, resources) : undefined;
+    if (!outlined) return undefined;
     const copy = this.#copyDictionary(object);
     copy.put('SMask', this.#copyDictionary(object.get('SMask')));
     copy.get('SMask').put('G', outlined);
@@ -214,12 +220,10 @@ function checkFont(resources: mupdf.PDFObject, name: string | undefined): void {
   if (isMissing(font)) throw new KeptText('font not embedded');
 }
 
-function streamsIn(dictionary: mupdf.PDFObject): Record<string, mupdf.PDFObject> {
-  const streams: Record<string, mupdf.PDFObject> = {};
+function streamsIn(dictionary: mupdf.PDFObject): [name: string, stream: mupdf.PDFObject][] {
+  const streams: [string, mupdf.PDFObject][] = [];
   if (dictionary.isDictionary()) {
-    dictionary.forEach((value, key) => {
-      if (value.isStream()) streams[key] = value;
-    });
+    dictionary.forEach((value, name) => void (value.isStream() && streams.push([String(name), value])));
   }
   return streams;
 }

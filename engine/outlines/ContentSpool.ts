@@ -1,5 +1,9 @@
 import { closeSync, openSync, readSync, rmSync, writeSync } from 'node:fs';
-import { deflateSync, inflateSync } from 'node:zlib';
+import { deflateSync } from 'node:zlib';
+import { Deflated } from '../pdf/ObjectCopier.ts';
+
+/** Takes half the time of the usual one, and paths get 3 % larger. */
+const LEVEL = 4;
 
 export function withSpool(path: string, use: (spool: ContentSpool) => void): void {
   const spool = new ContentSpool(path);
@@ -22,15 +26,15 @@ export class ContentSpool {
   }
 
   /** Answers what gives the content back. */
-  keep(content: Uint8Array): () => Uint8Array {
-    const packed = deflateSync(content, { level: 1 });
+  keep(content: Uint8Array): () => Deflated {
+    const packed = deflateSync(content, { level: LEVEL });
     const start = this.#end;
     for (let at = 0; at < packed.length; ) at += writeSync(this.#file, packed, at, packed.length - at, start + at);
     this.#end += packed.length;
     return () => {
       const bytes = Buffer.allocUnsafe(packed.length);
       readSync(this.#file, bytes, 0, bytes.length, start);
-      return inflateSync(bytes);
+      return new Deflated(bytes);
     };
   }
 

@@ -59,15 +59,15 @@ export class GlyphShape {
     }
   }
 
+  /** In one piece: a text that is still put together takes long to copy, and letters are copied often. */
   #write(convert: (value: number, at: number) => number): string {
-    let text = '';
+    const words: string[] = [];
     let at = 0;
     for (const operator of this.#operators) {
-      for (const end = at + LENGTHS[operator]!; at < end; at++)
-        text += `${writeNumber(convert(this.#points[at]!, at))} `;
-      text += `${operator}\n`;
+      for (const end = at + LENGTHS[operator]!; at < end; at++) words.push(writeNumber(convert(this.#points[at]!, at)));
+      words.push(operator);
     }
-    return text;
+    return `${words.join(' ')}\n`;
   }
 }
 

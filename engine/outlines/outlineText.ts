@@ -76,8 +76,8 @@ function outlinePage(outliner: ContentOutliner, page: mupdf.PDFObject, onChange:
     return undefined;
   } catch (error) {
     if (error instanceof KeptText) return error.reason;
-    // So does the library say what it cannot read; anything else is a crash.
-    if (error instanceof Error && error.name === 'Error') return 'unreadable';
+    // So does the library say what it cannot read. Anything else is a crash, or the disk is full.
+    if (error instanceof Error && error.name === 'Error' && !('syscall' in error)) return 'unreadable';
     throw error;
   }
 }

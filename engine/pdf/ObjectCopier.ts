@@ -3,12 +3,17 @@ import type { PdfWriter } from './PdfWriter.ts';
 import { parseValues } from './parseValues.ts';
 import { type PdfDictionary, type PdfValue, Reference } from './values.ts';
 
+/** Content that is compressed already. */
+export class Deflated {
+  constructor(readonly bytes: Uint8Array) {}
+}
+
 /** What becomes other than it was. Objects are told by their number in the source. */
 export interface CopyRules {
   /** Takes an object's place, with all that only it refers to. */
   replacementOf?(object: number): PdfValue | undefined;
   /** The new content of a stream, made when its turn comes; its dictionary stays. */
-  contentOf?(stream: number): Uint8Array | undefined;
+  contentOf?(stream: number): Uint8Array | Deflated | undefined;
   /** Such inks leave nothing on the sheet any more. */
   isInkLeftOut?(name: string): boolean;
   /** The colour profile of RGB values where the source names none. */
@@ -79,6 +84,10 @@ export class ObjectCopier {
 
   #copyStream(source: mupdf.PDFObject, dictionary: PdfDictionary, copy: Reference): void {
     const content = this.#rules.contentOf?.(source.asIndirect());
+    if (content instanceof Deflated) {
+      this.#writer.addRawStream({ ...dictionary, DecodeParms: undefined, Filter: '/FlateDecode' }, content.bytes, copy);
+      return;
+    }
     if (content) {
       this.#writer.addStream({ ...dictionary, DecodeParms: undefined }, content, copy);
       return;

@@ -1,14 +1,14 @@
 import { renameSync, rmSync } from 'node:fs';
 import type { Send } from '../messages.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { ObjectCopier } from '../pdf/ObjectCopier.ts';
+import { type Deflated, ObjectCopier } from '../pdf/ObjectCopier.ts';
 import { withPdf } from '../pdf/openPdf.ts';
 import { dateString, PdfWriter } from '../pdf/PdfWriter.ts';
 import { textString } from '../pdf/values.ts';
 import { FixFailure } from './FixFailure.ts';
 
 /** The contents of streams by their object numbers, each made when it is written. */
-export type LaterContents = Map<number, () => Uint8Array>;
+export type LaterContents = Map<number, () => Uint8Array | Deflated>;
 
 /** Answers what it changed; nothing where there was nothing to change. */
 export type Change<Found> = (pdf: mupdf.PDFDocument, later: LaterContents) => Found | undefined;
