@@ -38,7 +38,10 @@ function addJob(id: string, extension: string, picture: Buffer): void {
 const draw = (shapes: string, background = '') =>
   sharp(Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="500" height="300">${background}${shapes}</svg>`));
 
-test('pictures become stickers: one closed line around all pieces, as far from them as asked', async () => {
+/** The model takes all processors, and others may have work for them too. */
+const whenBusy = { timeout: 240_000 };
+
+test('pictures become stickers: one closed line around all pieces, as far from them as asked', whenBusy, async () => {
   const discs = [
     { x: 100, y: 150, radius: 50 },
     { x: 400, y: 150, radius: 50 },
