@@ -1,4 +1,4 @@
-import { replaceContent } from '../pdf/changeStreams.ts';
+import { addStream, replaceStream } from '../pdf/changeStreams.ts';
 import type { Operation } from '../pdf/contentStream.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 
@@ -21,6 +21,7 @@ export const SHOWS_TEXT = /^(Tj|TJ|'|")$/;
 export class TextLocator {
   readonly #pdf: mupdf.PDFDocument;
   readonly #page: mupdf.PDFObject;
+  readonly #content: mupdf.PDFObject;
   readonly #index: number;
 
   /** The document has a page more until all is found. */
@@ -29,6 +30,8 @@ export class TextLocator {
     this.#index = pdf.countPages();
     pdf.insertPage(-1, pdf.addPage([0, 0, 100, 100], 0, {}, ''));
     this.#page = pdf.findPage(this.#index);
+    this.#content = addStream(pdf, '');
+    this.#page.put('Contents', this.#content);
   }
 
   finish(): void {
@@ -50,7 +53,7 @@ export class TextLocator {
       if (isText || PLACES_TEXT.test(operator)) parts.push(content.subarray(start, end), SPACE);
     }
     this.#page.put('Resources', { Font: resources.get('Font') });
-    replaceContent(this.#pdf, this.#page, Buffer.concat(parts));
+    replaceStream(this.#content, Buffer.concat(parts));
     const device = new mupdf.Device({
       fillText(text, _, __, color) {
         const letters = found[readColor(color)]!;
