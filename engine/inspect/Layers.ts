@@ -3,7 +3,8 @@ import { entriesOf } from '../pdf/objects.ts';
 
 /** What a part of a page's content stands on. */
 export interface Layer {
-  names: readonly string[];
+  /** The names of the layers by their object numbers: several may have the same. */
+  names: ReadonlyMap<number, string>;
   isHidden: boolean;
   /** A rule over several layers decides whether it is shown. */
   isComplex: boolean;
@@ -53,12 +54,12 @@ export class Layers {
   #read(layer: mupdf.PDFObject): Layer {
     const isRule = layer.get('Type').asName() === 'OCMD';
     const groups = isRule ? groupsOf(layer) : [layer];
-    const names = groups.map((group) => group.get('Name')).map((name) => (name.isString() ? name.asString() : ''));
+    const names = new Map(groups.map((group) => [group.asIndirect(), textOf(group.get('Name'))]));
     return {
       names,
       isHidden: isRule ? !this.#isShownByRule(layer) : this.#hidden.has(layer.asIndirect()),
       isComplex: isRule,
-      isPrinterMarks: names.some((name) => PRINTER_MARKS.test(name.trim())),
+      isPrinterMarks: [...names.values()].some((name) => PRINTER_MARKS.test(name.trim())),
     };
   }
 
@@ -89,6 +90,7 @@ export class Layers {
   }
 }
 
+const textOf = (value: mupdf.PDFObject) => (value.isString() ? value.asString() : '');
 const numbersOf = (list: mupdf.PDFObject) => entriesOf(list).map((group) => group.asIndirect());
 
 function groupsOf(rule: mupdf.PDFObject): mupdf.PDFObject[] {

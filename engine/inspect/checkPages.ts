@@ -36,7 +36,7 @@ export function checkHiddenText(use: DocumentUse, sampled_pages: number): PhaseR
 export function checkHiddenLayers({ hiddenLayers, withHiddenLayers }: DocumentUse): PhaseResult {
   if (!hiddenLayers.size) return {};
   const layers = [...hiddenLayers.keys()];
-  const names = [...new Set(layers.flatMap((layer) => layer.names))];
+  const names = [...new Map(layers.flatMap((layer) => [...layer.names])).values()];
   return {
     findings: [
       {
