@@ -222,6 +222,17 @@ test('letters of a Type 3 font become drawings at their places, in their colours
   });
 });
 
+test('a letter that is a picture stays whole, whatever its font says of its size', async () => {
+  writePage(
+    { content: 'BT /T 1 Tf 10 70 Td (a) Tj ET', resources: '/Font<</T 5 0 R>>' },
+    '<</Type/Font/Subtype/Type3/FontBBox[0 0 1 -1]/FontMatrix[1 0 0 -1 0 0]/CharProcs<</a 6 0 R>>' +
+      '/Encoding<</Differences[97/a]>>/FirstChar 97/LastChar 97/Widths[50]/Resources<</XObject<</I 7 0 R>>>>>>',
+    ['', '50 0 0 0 50 50 d1 50 0 0 50 0 0 cm /I Do'],
+    ['/Type/XObject/Subtype/Image/ImageMask true/Width 1/Height 1/BitsPerComponent 1', '\0'],
+  );
+  expect(await mend('type3_outline')).toMatchObject({ status: 'created', actions: [{ glyphs: 1 }] });
+});
+
 test.each([
   ['clip_mode', '/T 30 Tf 7 Tr (a) Tj'],
   ['unknown_position', '/U 20 Tf (x) Tj /T 30 Tf (a) Tj'],

@@ -105,7 +105,7 @@ export class Type3Font {
   /** With some room: a form is cut off at its box, also where the edge of the letter is a soft one. */
   #boxAround(content: Uint8Array): mupdf.Rect {
     const em = 1 / (Math.abs(this.matrix[0]) || 0.001);
-    const bounds = boundsOf(content);
+    const bounds = boundsOf(content, this.#font.get('Resources'));
     const [left, bottom, right, top] = bounds ?? rectangle(this.#font.get('FontBBox')) ?? [0, 0, em, em];
     const room = bounds ? em / 20 : em;
     return [left - room, bottom - room, right + room, top + room];

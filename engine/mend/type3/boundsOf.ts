@@ -1,13 +1,14 @@
 import { readOperations } from '../../pdf/contentStream.ts';
 import * as mupdf from '../../pdf/mupdf.ts';
+import { resourceNamed } from '../layerNames.ts';
 
 const FARTHEST_MITER = 10;
 
 /**
- * The box around all that a simple drawing can paint; nothing where it draws with other objects. What fonts say about
+ * The box around all that a simple drawing can paint; nothing where it draws with forms or texts. What fonts say about
  * the boxes of their letters is often wrong.
  */
-export function boundsOf(content: Uint8Array): mupdf.Rect | undefined {
+export function boundsOf(content: Uint8Array, resources: mupdf.PDFObject): mupdf.Rect | undefined {
   let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity];
   let state = { matrix: mupdf.Matrix.identity, lineWidth: 1 };
   const saved: (typeof state)[] = [];
@@ -67,9 +68,12 @@ export function boundsOf(content: Uint8Array): mupdf.Rect | undefined {
         path = [];
         break;
       case 'BI':
+      case 'Do':
+        if (operation.operator === 'Do' && !isPicture(resourceNamed(resources, 'XObject', operation.operands[0]))) {
+          return undefined;
+        }
         for (const x of [0, 1]) for (const y of [0, 1]) reach(x, y);
         break;
-      case 'Do':
       case 'sh':
       case 'gs':
       case 'Tj':
@@ -81,3 +85,5 @@ export function boundsOf(content: Uint8Array): mupdf.Rect | undefined {
   }
   return left <= right ? [left, bottom, right, top] : undefined;
 }
+
+const isPicture = (object: mupdf.PDFObject) => object.get('Subtype').toString() === '/Image';
