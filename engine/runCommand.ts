@@ -22,6 +22,7 @@ const commands: { [Name in EngineCommandName]: () => Promise<{ run: Command<Name
   creating_sheet_nest_pdf: () => import('./commands/creating_sheet_nest_pdf.ts'),
   extract_pdf_dims: () => import('./commands/extract_pdf_dims.ts'),
   intake_doubira: () => import('./commands/intake_doubira.ts'),
+  intake_fontfix: () => import('./commands/intake_fontfix.ts'),
   intake_inspect: () => import('./commands/intake_inspect.ts'),
   intake_outline: () => import('./commands/intake_outline.ts'),
   intake_spot2cmyk: () => import('./commands/intake_spot2cmyk.ts'),

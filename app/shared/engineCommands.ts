@@ -1,5 +1,6 @@
 import type { CopyCommands } from './intake/copyCommands.ts';
 import type { FixCommands } from './intake/fixCommands.ts';
+import type { FontfixCommand } from './intake/fontfixCommand.ts';
 import type { InspectCommand } from './intake/inspectCommand.ts';
 import type { ReceivingCommands } from './intake/receivingCommands.ts';
 import type { Spot2cmykCommand } from './intake/spot2cmykCommand.ts';
@@ -14,6 +15,7 @@ export interface EngineCommands
   extends StickerCommands,
     InspectCommand,
     FixCommands,
+    FontfixCommand,
     Spot2cmykCommand,
     CopyCommands,
     ReceivingCommands {

@@ -5,6 +5,7 @@ import type { PdfValue } from '../pdf/values.ts';
 import { type Ink, PROCESS, RGB, readInk } from './inks.ts';
 import type { Layer, Layers } from './Layers.ts';
 import { PageFont } from './PageFont.ts';
+import { readCodes } from './readCodes.ts';
 import { count, Usage } from './Usage.ts';
 import { joinContents, MOST_CONTENT, type Unpacked, unpack } from './unpack.ts';
 
@@ -252,7 +253,10 @@ export class ContentReader {
     const isSeen = textMode !== INVISIBLE;
     if (isSeen) use.seen++;
     else use.unseen++;
-    if (font.codes) noteCodes(operation, isSeen ? font.codes.seen : font.codes.unseen);
+    if (font.codes) {
+      const codes = isSeen ? font.codes.seen : font.codes.unseen;
+      for (const text of stringsOf(operation)) for (const code of readCodes(text, font)) codes.add(code);
+    }
     if (font.isType3 && isSeen && fill.isRgb && color && font.isDrawnInTextColor) {
       count(usage.glyphColors, color.numbers.slice(0, 3).join(' '));
     }
@@ -359,10 +363,4 @@ export function hasLetters(operation: Operation, font: PageFont | undefined): bo
 
 function stringsOf(operation: Operation): Uint8Array[] {
   return operation.operands.flat().filter((value) => value instanceof Uint8Array);
-}
-
-function noteCodes(operation: Operation, codes: Set<number>): void {
-  for (const text of stringsOf(operation)) {
-    for (let at = 0; at + 1 < text.length; at += 2) codes.add(text[at]! * 256 + text[at + 1]!);
-  }
 }

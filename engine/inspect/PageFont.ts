@@ -1,3 +1,4 @@
+import iconv from 'iconv-lite';
 import { readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
@@ -10,10 +11,12 @@ export class PageFont {
   readonly object: mupdf.PDFObject;
   /** Tells it from the document's other fonts. */
   readonly number: number;
-  /** Without the letters that mark a font of which only some characters are there. */
+  /** Without what marks a font of which only some characters are there, and without the name of its encoding. */
   readonly name: string;
   /** "TrueType"; for a font of many characters "Type0", "CIDFontType2", "Identity-H". */
   readonly forms: string[];
+  /** How text stands for characters; empty where the font has a table of its own for that. */
+  readonly encoding: string;
   readonly isType3: boolean;
   readonly isComposite: boolean;
   readonly program: mupdf.PDFObject | undefined;
@@ -21,7 +24,7 @@ export class PageFont {
   /** Its text is nothing but numbers of its own characters: no other font can take its place without a table. */
   readonly isIdentity: boolean;
   readonly hasToUnicode: boolean;
-  /** The codes of its text, noted only where they are asked for. */
+  /** The codes of its text, noted only where a font wants mending. */
   readonly codes?: { seen: Set<number>; unseen: Set<number> };
   #isDrawnInTextColor: boolean | undefined;
 
@@ -30,6 +33,7 @@ export class PageFont {
     this.number = number;
     const subtype = object.get('Subtype').asName();
     const encoding = object.get('Encoding').asName();
+    this.encoding = encoding;
     this.isType3 = subtype === 'Type3';
     this.isComposite = subtype === 'Type0';
     this.isIdentity = this.isComposite && encoding.startsWith('Identity');
@@ -40,7 +44,7 @@ export class PageFont {
     this.program = FONT_FILES.map((file) => this.descendant('FontDescriptor', file)).find((file) => file.isStream());
     this.isEmbedded = this.isType3 || this.program !== undefined;
     this.name = this.#readName();
-    if (this.hasOtherOutlines) this.codes = { seen: new Set(), unseen: new Set() };
+    if (this.hasOtherOutlines || !this.isEmbedded) this.codes = { seen: new Set(), unseen: new Set() };
   }
 
   /** Of the font that a composite one is made of; of itself where it is none. */
@@ -65,9 +69,22 @@ export class PageFont {
   }
 
   #readName(): string {
-    const name = this.object.get('BaseFont').asName() || this.descendant('FontDescriptor', 'FontName').asName();
-    return (name || this.object.get('Name').asName() || '?').replace(/^[A-Z]{6}\+/, '');
+    const names = [this.object.get('BaseFont'), this.descendant('FontDescriptor', 'FontName'), this.object.get('Name')];
+    const name = names.map(textOf).find((text) => text !== '') ?? '?';
+    const own = name.replace(/^[A-Z]{6}\+/, '');
+    return this.isComposite && this.encoding && own.endsWith(`-${this.encoding}`)
+      ? own.slice(0, -this.encoding.length - 1)
+      : own;
   }
+}
+
+/** Older programs write Korean names as Windows encodes them. */
+function textOf(name: mupdf.PDFObject): string {
+  const text = name.asName();
+  if (!text.includes('\ufffd')) return text;
+  const escaped = name.toString().slice(1);
+  const bytes = escaped.replace(/#(..)/g, (_, code) => String.fromCharCode(Number.parseInt(code, 16)));
+  return iconv.decode(Buffer.from(bytes, 'latin1'), 'cp949');
 }
 
 function firstOperator(drawing: mupdf.PDFObject): string | undefined {

@@ -15,15 +15,17 @@ const MOST_EXAMPLES = 10;
 export function checkFontTypes(fonts: readonly PageFont[], use: DocumentUse): Finding[] {
   const found = fonts
     .filter((font) => font.hasOtherOutlines && use.fonts.has(font))
-    .map((font) => {
-      const affected = affectedCodes(font);
-      const letters = affected.length ? lettersOf(font, affected) : [];
-      const hidden_only = !use.fonts.get(font)!.isSeen;
-      return { name: font.name, affected: affected.length, examples: letters.slice(0, MOST_EXAMPLES), hidden_only };
-    });
+    .map((font) => ({ name: font.name, ...otherLetters(font), hidden_only: !use.fonts.get(font)!.isSeen }));
   if (!found.length) return [];
   const isHarmful = found.some(({ affected, hidden_only }) => affected > 0 && !hidden_only);
   return [{ code: 'font_type_mismatch', level: isHarmful ? 'caution' : 'info', fonts: found }];
+}
+
+/** How many characters of the document some readers show as others, and the first of them. */
+export function otherLetters(font: PageFont): { affected: number; examples: string[] } {
+  const affected = affectedCodes(font);
+  const letters = affected.length ? lettersOf(font, affected) : [];
+  return { affected: affected.length, examples: letters.slice(0, MOST_EXAMPLES) };
 }
 
 function affectedCodes(font: PageFont): number[] {

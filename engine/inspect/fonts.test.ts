@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { openTypeFont } from '../testing/compactFont.ts';
 import { inspectInMemory } from '../testing/inspectInMemory.ts';
 import { SmallPdf } from '../testing/SmallPdf.ts';
 
@@ -25,23 +26,6 @@ test.each([
   expect(findings).toHaveLength(text.includes('3 Tr') ? 2 : 1); // Hidden text is told as such too.
 });
 
-/** Compact outlines that know their glyphs by these numbers, and nothing else. */
-function outlines(numbers: readonly number[]): Buffer {
-  const bytes = (count: number, size: number) => Buffer.from([count >> 8, count, 1, 1, size + 1]);
-  const integer = (value: number, ...operator: number[]) => [28, value >> 8, value & 255, ...operator];
-  const start = (at: number) => [
-    ...integer(0, 12, 30), // Glyphs have numbers.
-    ...integer(at, 15),
-    ...integer(at + 1 + 2 * numbers.length, 17),
-  ];
-  const name = Buffer.concat([bytes(1, 1), Buffer.from('A')]);
-  const head = 4 + name.length + bytes(1, 0).length + start(0).length;
-  const charset = Buffer.from([0, ...numbers.flatMap((number) => [number >> 8, number])]);
-  const glyphs = Buffer.from([0, numbers.length + 1, 1]);
-  const dictionary = Buffer.from(start(head));
-  return Buffer.concat([Buffer.from([1, 0, 4, 4]), name, bytes(1, dictionary.length), dictionary, charset, glyphs]);
-}
-
 test.each([
   [[1, 2, 3], 'info', 0, []],
   [[3, 2, 1], 'caution', 2, ['A', 'C']],
@@ -49,7 +33,7 @@ test.each([
   'outlines of another kind than promised change letters when their numbers differ: %j',
   async (numbers, level, affected, examples) => {
     const pdf = new SmallPdf();
-    const program = pdf.stream('/Subtype/CIDFontType0C', outlines(numbers));
+    const program = pdf.stream('/Subtype/OpenType', openTypeFont(numbers));
     const child = `<</Subtype/CIDFontType2/FontDescriptor<</FontFile3 ${program}>>>>`;
     const unicode = pdf.stream(
       '',

@@ -3,7 +3,7 @@ import { PrintedAnnotations } from './annotations.ts';
 import { ContentReader } from './ContentReader.ts';
 import { checkHiddenLayers, checkHiddenText, checkPages } from './checkPages.ts';
 import { checkSpots } from './colors.ts';
-import { DocumentUse } from './DocumentUse.ts';
+import type { DocumentUse } from './DocumentUse.ts';
 import { checkStructure } from './deepCheck.ts';
 import { openFailed } from './findings.ts';
 import { checkAppleFonts, checkFonts, checkType3, checkType3Colors } from './fonts.ts';
@@ -16,6 +16,7 @@ import { checkSizes, countSizes, groupPages, measurePage } from './pageSizes.ts'
 import { type FoundPage, findPages } from './pageTree.ts';
 import type { PhaseResult, Phases } from './phases.ts';
 import { PictureCheck } from './pictures.ts';
+import { readUse } from './readUse.ts';
 import { checkSpotRisk } from './spotRisk.ts';
 import { mendStreamLengths } from './streamLengths.ts';
 
@@ -43,18 +44,10 @@ export async function readDocument(file: number, times: ReadingTimes, phases: Ph
   const mended: number[] = [];
   const use = await phases.run('content_streams', (onProgress) => {
     mended.push(...mendStreamLengths(pdf, file));
-    const value = new DocumentUse();
-    for (const { number, object } of pages) {
-      if (!object) continue;
-      onProgress(number, pages.length);
-      if (Date.now() > times.until) {
-        value.incomplete.push(number);
-        continue;
-      }
-      const usage = reader.readPage(object);
-      annotations.read(object, number, reader, usage);
-      value.addPage(number, usage);
-    }
+    const value = readUse(pages, reader, annotations, {
+      until: times.until,
+      onPage: (number) => onProgress(number, pages.length),
+    });
     return { value, ...checkPages(pages, value) };
   });
   phases.reached('pages');

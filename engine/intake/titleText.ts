@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { basename } from 'node:path';
+import { characterMap } from '../pdf/characterMap.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { writeNumbers } from '../pdf/values.ts';
 
@@ -63,7 +64,7 @@ export class TitleText {
   embed(pdf: mupdf.PDFDocument): Record<string, mupdf.PDFObject> {
     const fonts = [...this.#drawn].map(([at, characters]) => {
       const font = pdf.addFont(this.#font(at));
-      font.put('ToUnicode', pdf.addStream(characterMap(characters), {}));
+      font.put('ToUnicode', pdf.addStream(characterMap(characters, 2), {}));
       return [this.name + at, font];
     });
     return Object.fromEntries(fonts);
@@ -100,28 +101,6 @@ function load(path: string): mupdf.Font {
   } finally {
     content.destroy(); // The font keeps it for as long as it needs it.
   }
-}
-
-/**
- * Tells readers what the glyphs stand for. The library's own map takes a rare twin where several characters share a
- * glyph, and a wrong one above U+FFFF.
- */
-function characterMap(characters: ReadonlyMap<number, string>): string {
-  const entries = [...characters].map(([id, character]) => {
-    const text = Array.from({ length: character.length }, (_, at) => inHex(character.charCodeAt(at))).join('');
-    return `1 beginbfchar <${inHex(id)}> <${text}> endbfchar\n`;
-  });
-  return `/CIDInit /ProcSet findresource begin
-12 dict begin
-begincmap
-/CIDSystemInfo << /Registry (Adobe) /Ordering (UCS) /Supplement 0 >> def
-/CMapName /Adobe-Identity-UCS def
-/CMapType 2 def
-1 begincodespacerange <0000> <FFFF> endcodespacerange
-${entries.join('')}endcmap
-CMapName currentdict /CMap defineresource pop
-end
-end`;
 }
 
 const inHex = (code: number) => code.toString(16).padStart(4, '0');

@@ -128,3 +128,34 @@ export class SecondDocument {
     closeSync(this.#file);
   }
 }
+
+const GRAY = 1;
+const WHITE = 0xffffffff;
+
+/** What the second reader makes of each page, in pixels as large as a point; 0 is black. */
+export function* drawWithSecondReader(file: Uint8Array): Generator<Uint8Array, void> {
+  const { pdfium } = library;
+  const start = pdfium.wasmExports.malloc(file.length);
+  pdfium.HEAPU8.set(file, start);
+  const document = library.FPDF_LoadMemDocument(start, file.length, '');
+  try {
+    for (let at = 0; at < library.FPDF_GetPageCount(document); at++) {
+      const page = library.FPDF_LoadPage(document, at);
+      const [width, height] = [library.FPDF_GetPageWidthF(page), library.FPDF_GetPageHeightF(page)].map(Math.round);
+      const bitmap = library.FPDFBitmap_CreateEx(width!, height!, GRAY, 0, 0);
+      library.FPDFBitmap_FillRect(bitmap, 0, 0, width!, height!, WHITE);
+      library.FPDF_RenderPageBitmap(bitmap, page, 0, 0, width!, height!, 0, 0);
+      const [pixels, row] = [library.FPDFBitmap_GetBuffer(bitmap), library.FPDFBitmap_GetStride(bitmap)];
+      const drawn = new Uint8Array(width! * height!);
+      for (let y = 0; y < height!; y++) {
+        drawn.set(pdfium.HEAPU8.subarray(pixels + y * row, pixels + y * row + width!), y * width!);
+      }
+      library.FPDFBitmap_Destroy(bitmap);
+      library.FPDF_ClosePage(page);
+      yield drawn;
+    }
+  } finally {
+    if (document) library.FPDF_CloseDocument(document);
+    pdfium.wasmExports.free(start);
+  }
+}

@@ -1,0 +1,123 @@
+import type { FontFix } from '../../app/shared/intake/fontfixCommand.ts';
+import type { PageFont } from '../inspect/PageFont.ts';
+import { type Candidate, extensionOf, type FontChoice, isForSigns } from './chooseFonts.ts';
+import { type FontFile, SIGNS } from './FontFile.ts';
+import type { Letter } from './readLetters.ts';
+
+/** A font that the document names and does not hold. */
+export interface MissingFont {
+  font: PageFont;
+  letters: Letter[];
+  /** Some of its text is printed. */
+  isSeen: boolean;
+  /** What did not come out right. */
+  refused: Candidate[];
+}
+
+/** Which font takes its place, and which of its characters stand for the document's letters. */
+export interface FontPlan {
+  missing: MissingFont;
+  candidate: Candidate;
+  file: FontFile;
+  characters: Map<Letter, number>;
+  facts: Partial<FontFix>;
+}
+
+type Refusal = Pick<FontFix, 'reason'> & Partial<FontFix>;
+
+const MOST_EXAMPLES = 10;
+
+export function planFont(missing: MissingFont, choice: FontChoice): FontPlan | Refusal {
+  const { font, letters, isSeen, refused } = missing;
+  const obstacle = obstacleOf(font);
+  if (obstacle) return { reason: obstacle };
+  const forbidden = choice.isForbidden(font) ? 'PC 폰트는 임베드가 금지됨' : undefined;
+  const facts: Partial<FontFix> = forbidden ? { pc_note: forbidden } : {};
+  const noteFailure = (candidate: Candidate, code: string, note: string) => {
+    if (candidate.rule !== 'pc') return;
+    Object.assign(facts, { pc_failed: true, pc_fail: code, pc_note: note, pc_ext: extensionOf(candidate) });
+  };
+  let best: { plan: FontPlan; lacking: Letter[] } | undefined;
+  for (const candidate of choice.candidates(font)) {
+    if (refused.some(({ path, face }) => path === candidate.path && face === candidate.face)) {
+      noteFailure(candidate, 'verify_failed', 'PC 폰트로는 글자 모양이 다르게 나옴');
+      continue;
+    }
+    try {
+      const file = choice.open(candidate);
+      const characters = new Map(letters.map((letter) => [letter, characterIn(file, font, letter)]));
+      const lacking = letters.filter((letter) => !characters.get(letter) && !isBlank(letter, font));
+      if (lacking.length) noteFailure(candidate, 'pc_font_unusable', `PC 폰트에 없는 글자 ${lacking.length}개`);
+      const plan = { missing, candidate, file, characters, facts };
+      if (!best || lacking.length < best.lacking.length) best = { plan, lacking };
+      if (!lacking.length) break;
+    } catch (error) {
+      if (candidate.rule !== 'pc') throw error;
+      noteFailure(candidate, 'pc_font_damaged', 'PC 폰트 파일을 읽을 수 없음');
+    }
+  }
+  if (!best) {
+    const isSymbol = isForSigns(font);
+    return {
+      ...facts,
+      ...(isSymbol && { symbol: true }),
+      reason: forbidden ?? (isSymbol ? '기호 폰트 — 이 PC에 같은 폰트가 없음' : '대체한 글자 모양이 다르게 나옴'),
+    };
+  }
+  const { plan, lacking } = best;
+  const examples = lacking.slice(0, MOST_EXAMPLES).map(({ text, code }) => text || `#${code.toString(16)}`);
+  if (!lacking.length) return plan;
+  if (!isSeen) return { ...plan, facts: { ...facts, notdef: lacking.length, notdef_examples: examples } };
+  const isKnown = lacking.some(({ text }) => text);
+  return {
+    ...facts,
+    reason: isKnown ? '대체할 폰트에 없는 글자' : '어떤 글자인지 알 수 없는 코드',
+    missing: lacking.length,
+    examples,
+  };
+}
+
+function obstacleOf(font: PageFont): string | undefined {
+  if (!font.isComposite) return undefined;
+  if (!font.encoding) return '자체 문자 코드표를 쓰는 폰트';
+  return /(^|-)V$/.test(font.encoding) ? '세로쓰기 폰트' : undefined;
+}
+
+/** Nobody sees whether it is there. */
+function isBlank({ text, code }: Letter, font: PageFont): boolean {
+  return text ? /^[\s\p{Cc}\p{Cf}]+$/u.test(text) : !font.isComposite && code < 0x20;
+}
+
+/** Their letters look different at each place in a word, and the document names only the letter. */
+const IS_JOINED = /[\u0600-\u08ff\u0900-\u0dff\u0f00-\u109f\u1780-\u17ff]/;
+
+const LIGATURES = new Map(
+  ['ff', 'fi', 'fl', 'ffi', 'ffl', 'st'].map((text, at) => [text, 0xfb00 + at + (at > 4 ? 1 : 0)]),
+);
+
+/** Characters that look the same. */
+const TWINS: Record<number, number> = {
+  160: 0x20,
+  173: 0x2d,
+  181: 0x3bc,
+  956: 0xb5,
+  916: 0x2206,
+  8710: 0x394,
+  937: 0x2126,
+  8486: 0x3a9,
+  8208: 0x2d,
+  8209: 0x2d,
+  8725: 0x2f,
+  8729: 0xb7,
+};
+
+/** 0 where the font has no such letter. */
+function characterIn(file: FontFile, font: PageFont, { code, text }: Letter): number {
+  if (file.hasOnlySigns) {
+    const sign = font.isComposite ? (text.codePointAt(0) ?? 0) : SIGNS + code;
+    return file.glyphOf(sign) ? sign : 0;
+  }
+  if (font.isIdentity && IS_JOINED.test(text)) return 0;
+  const character = [...text].length === 1 ? text.codePointAt(0)! : (LIGATURES.get(text) ?? 0);
+  return [character, TWINS[character] ?? 0].find((each) => each && file.glyphOf(each)) ?? 0;
+}
