@@ -49,14 +49,14 @@ const page = (font: string, text: string) =>
   new SmallPdf().page({ content: `BT /F 30 Tf 10 20 Td ${text} Tj ET`, resources: `/Font<<${font}>>`, size: SIZE });
 
 /** What the page looks like when the PDF library itself sets the text in a font file. */
-function writeWanted(text: string, font: string, advance: (character: string) => number): string {
+function writeWanted(text: string, font: string, advance: number, start: [x: number, y: number] = [10, 20]): string {
   const pdf = new mupdf.PDFDocument();
   const source = new mupdf.Font(font, readFileSync(join(fonts_dir, `${font}.ttf`)));
-  let x = 10;
+  let [x, y] = start;
   const letters = Array.from(text, (character) => {
     const glyph = source.encodeCharacter(character).toString(16).padStart(4, '0');
-    const shown = `1 0 0 1 ${x} 20 Tm <${glyph}> Tj `;
-    x += 0.03 * advance(character);
+    const shown = `1 0 0 1 ${x} ${y} Tm <${glyph}> Tj `;
+    x += 0.03 * advance;
     return shown;
   });
   const content = `BT /F 30 Tf ${letters.join('')}ET`;
@@ -98,12 +98,7 @@ test.each([
   expect(dicts).toMatchObject([{ name, form: 'Type1', status: 'fixed', rule: 'liberation', font }]);
   expect([status, substituted]).toEqual(['created', true]);
   const output = join(folder, 'output.pdf');
-  expect(
-    difference(
-      output,
-      writeWanted(letters, font, () => 900),
-    ),
-  ).toBeLessThan(0.1);
+  expect(difference(output, writeWanted(letters, font, 900))).toBeLessThan(0.1);
   expect((await inspectInMemory(readFileSync(output))).findings).toEqual([]);
   withPdf(output, (mended) => {
     expect(mended.loadPage(0).toStructuredText('').asText().trim().replaceAll(/\s/g, '')).toBe(letters);
@@ -117,12 +112,17 @@ test.each([
 ])('fonts of many characters show the same ones: %s', async (encoding, order, text, letters, font) => {
   const { dicts } = await fix(page(`/F ${composite('Shopfont', encoding, order)}`, text));
   expect(dicts).toMatchObject([{ name: 'Shopfont', form: encoding, status: 'fixed', rule: 'noto', font }]);
-  expect(
-    difference(
-      join(folder, 'output.pdf'),
-      writeWanted(letters, font, () => 1000),
-    ),
-  ).toBeLessThan(0.1);
+  expect(difference(join(folder, 'output.pdf'), writeWanted(letters, font, 1000))).toBeLessThan(0.1);
+});
+
+test('vertical text has its own forms of brackets and stops', async () => {
+  const font = `/F ${composite('Shopfont', 'UniJIS-UCS2-V', 'Japan1')}`;
+  const pdf = page(font, '20 25 Td <300c> Tj 30 0 Td <3002>'); // The second column stands beside the first.
+  const { dicts } = await fix(pdf);
+  expect(dicts).toMatchObject([{ status: 'fixed', font: 'NotoSansJP-Regular' }]);
+  // A letter hangs from the middle of its upper edge.
+  const wanted = writeWanted('﹁︒', 'NotoSansJP-Regular', 1000, [30 - 15, 45 - 26.4]);
+  expect(difference(join(folder, 'output.pdf'), wanted)).toBeLessThan(0.1);
 });
 
 test('a font of that name on this computer is taken, unless its maker forbids it', async () => {

@@ -1,5 +1,6 @@
 import { CompactOutlines } from './CompactOutlines.ts';
 import { type Characters, readCharacters } from './readCharacters.ts';
+import { readVerticalForms } from './readVerticalForms.ts';
 
 /** Where the signs of a font without letters begin. */
 export const SIGNS = 0xf000;
@@ -12,6 +13,7 @@ export class FontFile {
   readonly #widthCount: number;
   readonly #compact: CompactOutlines | undefined;
   #characters: Characters | undefined;
+  #verticalForms: Map<number, number> | undefined;
 
   constructor(data: Buffer, face = 0) {
     this.#data = data;
@@ -50,6 +52,12 @@ export class FontFile {
   glyphOf(character: number): number {
     const { letters, signs } = this.#map;
     return (this.hasOnlySigns ? signs.get(character - SIGNS) : letters.get(character)) ?? 0;
+  }
+
+  /** The form of a glyph in vertical text; most have no other. */
+  verticalFormOf(glyph: number): number {
+    this.#verticalForms ??= readVerticalForms(this.table('GSUB'));
+    return this.#verticalForms.get(glyph) ?? glyph;
   }
 
   /** In units of the font. */

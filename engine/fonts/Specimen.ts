@@ -23,14 +23,16 @@ const ON_A_PAGE = COLUMNS * ROWS;
 /** Gray pictures of letters, one letter in each cell, in the order in which they were given. */
 export type Pictures = Uint8Array[];
 
-/** `texts`: the codes of single letters, in hexadecimal digits. */
+/** `texts`: the codes of single letters, in hexadecimal digits. `encoding` takes the place of the font's own. */
 export function drawWithBothReaders(
   dictionary: mupdf.PDFObject,
   texts: readonly string[],
+  encoding?: string,
 ): { first: Pictures; second: Pictures } {
   const pdf = new mupdf.PDFDocument();
   try {
     const font = pdf.graftObject(dictionary);
+    if (encoding) font.put('Encoding', encoding);
     const resources = pdf.addObject({ Font: { F: font } });
     for (let start = 0; start < texts.length; start += ON_A_PAGE) {
       const letters = texts.slice(start, start + ON_A_PAGE).map((text, at) => {

@@ -2,7 +2,7 @@ import { addStream } from '../pdf/changeStreams.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { describeFont, type NewFont } from './describeFont.ts';
 import { FontProgram } from './FontProgram.ts';
-import type { FontPlan } from './planFont.ts';
+import { type FontPlan, glyphFor } from './planFont.ts';
 
 /** A font as it will stand in the document. */
 export interface EmbeddedFont extends NewFont {
@@ -14,12 +14,12 @@ export interface EmbeddedFont extends NewFont {
 export function embedFonts(pdf: mupdf.PDFDocument, plans: readonly FontPlan[]): EmbeddedFont[] {
   const programs: { program: FontProgram; source: string }[] = [];
   const embedded = plans.map((plan): EmbeddedFont => {
-    const { missing, candidate, file, characters } = plan;
+    const { missing, candidate, file } = plan;
     const { font, letters } = missing;
     const source = `${candidate.path} ${candidate.face}`;
     const wanted = letters.map((letter) => ({
       number: letter.glyph,
-      glyph: file.glyphOf(characters.get(letter)!),
+      glyph: glyphFor(plan, letter),
       width: letter.width,
     }));
     for (let at = 0; ; at++) {

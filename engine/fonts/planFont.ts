@@ -23,14 +23,19 @@ export interface FontPlan {
   facts: Partial<FontFix>;
 }
 
+/** The glyph of the new font that is drawn for a letter; 0 leaves no ink. */
+export function glyphFor({ file, characters, missing }: FontPlan, letter: Letter): number {
+  const glyph = file.glyphOf(characters.get(letter) ?? 0);
+  return missing.font.isVertical ? file.verticalFormOf(glyph) : glyph;
+}
+
 type Refusal = Pick<FontFix, 'reason'> & Partial<FontFix>;
 
 const MOST_EXAMPLES = 10;
 
 export function planFont(missing: MissingFont, choice: FontChoice): FontPlan | Refusal {
   const { font, letters, isSeen, refused } = missing;
-  const obstacle = obstacleOf(font);
-  if (obstacle) return { reason: obstacle };
+  if (font.isComposite && !font.encoding) return { reason: '자체 문자 코드표를 쓰는 폰트' };
   const forbidden = choice.isForbidden(font) ? 'PC 폰트는 임베드가 금지됨' : undefined;
   const facts: Partial<FontFix> = forbidden ? { pc_note: forbidden } : {};
   const noteFailure = (candidate: Candidate, code: string, note: string) => {
@@ -75,12 +80,6 @@ export function planFont(missing: MissingFont, choice: FontChoice): FontPlan | R
     missing: lacking.length,
     examples,
   };
-}
-
-function obstacleOf(font: PageFont): string | undefined {
-  if (!font.isComposite) return undefined;
-  if (!font.encoding) return '자체 문자 코드표를 쓰는 폰트';
-  return /(^|-)V$/.test(font.encoding) ? '세로쓰기 폰트' : undefined;
 }
 
 /** Nobody sees whether it is there. */

@@ -4,6 +4,7 @@ import * as mupdf from '../pdf/mupdf.ts';
 import type { Candidate } from './chooseFonts.ts';
 import type { EmbeddedFont } from './embedFonts.ts';
 import type { FontProgram } from './FontProgram.ts';
+import { glyphFor } from './planFont.ts';
 import type { Letter } from './readLetters.ts';
 import { compareLetters, drawGlyphs, drawWithBothReaders } from './Specimen.ts';
 
@@ -39,24 +40,35 @@ export function findWrongFonts(embedded: readonly EmbeddedFont[], onFont: () => 
 
 function isRight(group: readonly EmbeddedFont[], sources: Sources): boolean {
   const { dictionary, plan } = group[0]!;
-  const { font } = plan.missing;
+  const { file, missing } = plan;
+  const { font } = missing;
   const source = sources.open(plan.candidate);
   const samples = new Map<number, { letter: Letter; character: number; scale: number }>();
   for (const { plan, program } of group) {
     for (const [letter, character] of plan.characters) {
       if (!character || samples.has(letter.code)) continue;
-      const scale = program.pressureOf({ glyph: plan.file.glyphOf(character), width: letter.width });
+      const scale = program.pressureOf({ glyph: glyphFor(plan, letter), width: letter.width });
       samples.set(letter.code, { letter, character, scale });
     }
   }
   const letters = [...samples.values()];
-  const glyphs = letters.map(({ character, scale }) => ({ glyph: source.encodeCharacter(character), scale }));
-  const { first, second } = drawWithBothReaders(
-    dictionary,
-    letters.map(({ letter }) => writeCode(letter.code, font)),
-  );
+  const glyphs = letters.map(({ character, scale }) => {
+    const glyph = source.encodeCharacter(character);
+    return { glyph: font.isVertical ? file.verticalFormOf(glyph) : glyph, scale };
+  });
+  // Vertical text would leave the cells of the pictures: its letters are drawn by their numbers.
+  const { first, second } = font.isVertical
+    ? drawWithBothReaders(
+        dictionary,
+        letters.map(({ letter }) => letter.glyph.toString(16).padStart(4, '0')),
+        'Identity-H',
+      )
+    : drawWithBothReaders(
+        dictionary,
+        letters.map(({ letter }) => writeCode(letter.code, font)),
+      );
   const wanted = drawGlyphs(source, glyphs);
-  const most = plan.file.isCompact ? MOST_OF_CURVES : MOST_DIFFERENCE;
+  const most = file.isCompact ? MOST_OF_CURVES : MOST_DIFFERENCE;
   return [first, second].every((drawn) =>
     compareLetters(wanted, drawn, letters.length).every((difference) => difference <= most),
   );

@@ -48,7 +48,11 @@ function fillWith(program: mupdf.PDFObject, child: mupdf.PDFObject, pdf: mupdf.P
   child.put('FontDescriptor', pdf.addObject({ ...descriptor, FontFile2: program }));
 }
 
-type Drawn = Partial<Pick<Letter, 'glyph' | 'text' | 'width'>>;
+interface Drawn {
+  glyph: number;
+  text: string;
+  width: number | undefined;
+}
 
 const LINE = 10;
 const UNKNOWN = 0xfffd;
@@ -79,7 +83,9 @@ function drawCodes(
           const start = starts.get(at);
           if (!known) {
             starts.set(at, x);
-            drawn.set(at, { glyph, text: character === UNKNOWN ? '' : String.fromCodePoint(character) });
+            const text = character === UNKNOWN ? '' : String.fromCodePoint(character);
+            // In vertical text a letter stands in the middle of the line.
+            drawn.set(at, { glyph, text, width: font.isVertical ? Math.round(x * -2000) : undefined });
           } else if (known.width !== undefined) {
             return;
           } else if (glyph < 0) {

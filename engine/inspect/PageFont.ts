@@ -47,6 +47,11 @@ export class PageFont {
     if (this.hasOtherOutlines || !this.isEmbedded) this.codes = { seen: new Set(), unseen: new Set() };
   }
 
+  /** Its text runs from top to bottom. */
+  get isVertical(): boolean {
+    return this.isComposite && /(^|-)V$/.test(this.encoding);
+  }
+
   /** Of the font that a composite one is made of; of itself where it is none. */
   descendant(...path: (string | number)[]): mupdf.PDFObject {
     return this.isComposite ? this.object.get('DescendantFonts', 0, ...path) : this.object.get(...path);
