@@ -67,14 +67,15 @@ const FIXED_WIDTH = 1;
 const SERIF = 2;
 const SYMBOLIC = 4;
 const ITALIC = 64;
+const BOLD = 2 ** 18;
 
 const flagsOf = (font: PageFont) => font.descendant('FontDescriptor', 'Flags').asNumber();
 
-const SIGNS = /symbol|dingbat|wingding|webding|marlett|barcode|code ?39|code ?128|\bean\b/i;
+const SIGN_FONTS = /symbol|dingbat|wingding|webding|marlett|barcode|code ?39|code ?128|3 ?of ?9|ean-?(8|13)/i;
 
 /** No other font has its characters: it draws signs where others have letters. */
 export function isForSigns(font: PageFont): boolean {
-  if (SIGNS.test(font.name)) return true;
+  if (SIGN_FONTS.test(font.name)) return true;
   const hasTable = !font.object.get('Encoding').isNull() || font.hasToUnicode;
   return (
     !font.isComposite &&
@@ -100,4 +101,4 @@ function liberationFace(font: PageFont): string {
   return `Liberation${family}-${style || 'Regular'}`;
 }
 
-const isBold = (font: PageFont) => /bold|black|heavy|demi/i.test(font.name);
+const isBold = (font: PageFont) => /bold|black|heavy|demi/i.test(font.name) || (flagsOf(font) & BOLD) !== 0;

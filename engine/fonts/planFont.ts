@@ -32,6 +32,7 @@ export function glyphFor({ file, characters, missing }: FontPlan, letter: Letter
 type Refusal = Pick<FontFix, 'reason'> & Partial<FontFix>;
 
 const MOST_EXAMPLES = 10;
+const NO_SIGNS = '기호 폰트 — 이 PC에 같은 폰트가 없음';
 
 export function planFont(missing: MissingFont, choice: FontChoice): FontPlan | Refusal {
   const { font, letters, isSeen, refused } = missing;
@@ -52,7 +53,8 @@ export function planFont(missing: MissingFont, choice: FontChoice): FontPlan | R
       const file = choice.open(candidate);
       const characters = new Map(letters.map((letter) => [letter, characterIn(file, font, letter)]));
       const lacking = letters.filter((letter) => !characters.get(letter) && !isBlank(letter, font));
-      if (lacking.length) noteFailure(candidate, 'pc_font_unusable', `PC 폰트에 없는 글자 ${lacking.length}개`);
+      if (lacking.length && isSeen)
+        noteFailure(candidate, 'pc_font_unusable', `PC 폰트에 없는 글자 ${lacking.length}개`);
       const plan = { missing, candidate, file, characters, facts };
       if (!best || lacking.length < best.lacking.length) best = { plan, lacking };
       if (!lacking.length) break;
@@ -66,7 +68,7 @@ export function planFont(missing: MissingFont, choice: FontChoice): FontPlan | R
     return {
       ...facts,
       ...(isSymbol && { symbol: true }),
-      reason: forbidden ?? (isSymbol ? '기호 폰트 — 이 PC에 같은 폰트가 없음' : '대체한 글자 모양이 다르게 나옴'),
+      reason: forbidden ?? (isSymbol && !refused.length ? NO_SIGNS : '임베드하면 글자 모양이 다르게 나옴'),
     };
   }
   const { plan, lacking } = best;
@@ -95,20 +97,20 @@ const LIGATURES = new Map(
 );
 
 /** Characters that look the same. */
-const TWINS: Record<number, number> = {
-  160: 0x20,
-  173: 0x2d,
-  181: 0x3bc,
-  956: 0xb5,
-  916: 0x2206,
-  8710: 0x394,
-  937: 0x2126,
-  8486: 0x3a9,
-  8208: 0x2d,
-  8209: 0x2d,
-  8725: 0x2f,
-  8729: 0xb7,
-};
+const TWINS = new Map([
+  [0xa0, 0x20],
+  [0xad, 0x2d],
+  [0xb5, 0x3bc],
+  [0x3bc, 0xb5],
+  [0x394, 0x2206],
+  [0x2206, 0x394],
+  [0x3a9, 0x2126],
+  [0x2126, 0x3a9],
+  [0x2010, 0x2d],
+  [0x2011, 0x2d],
+  [0x2215, 0x2f],
+  [0x2219, 0xb7],
+]);
 
 /** 0 where the font has no such letter. */
 function characterIn(file: FontFile, font: PageFont, { code, text }: Letter): number {
@@ -118,5 +120,5 @@ function characterIn(file: FontFile, font: PageFont, { code, text }: Letter): nu
   }
   if (font.isIdentity && IS_JOINED.test(text)) return 0;
   const character = [...text].length === 1 ? text.codePointAt(0)! : (LIGATURES.get(text) ?? 0);
-  return [character, TWINS[character] ?? 0].find((each) => each && file.glyphOf(each)) ?? 0;
+  return [character, TWINS.get(character) ?? 0].find((each) => each && file.glyphOf(each)) ?? 0;
 }

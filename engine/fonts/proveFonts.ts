@@ -53,7 +53,8 @@ function isRight(group: readonly EmbeddedFont[], sources: Sources): boolean {
   }
   const letters = [...samples.values()];
   const glyphs = letters.map(({ character, scale }) => {
-    const glyph = source.encodeCharacter(character);
+    // The library finds letters by itself, but no signs.
+    const glyph = file.hasOnlySigns ? file.glyphOf(character) : source.encodeCharacter(character);
     return { glyph: font.isVertical ? file.verticalFormOf(glyph) : glyph, scale };
   });
   // Vertical text would leave the cells of the pictures: its letters are drawn by their numbers.
