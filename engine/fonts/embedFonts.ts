@@ -2,7 +2,7 @@ import { addStream } from '../pdf/changeStreams.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { describeFont, type NewFont } from './describeFont.ts';
 import { FontProgram } from './FontProgram.ts';
-import { type FontPlan, glyphFor } from './planFont.ts';
+import { type FontPlan, wantedGlyphs } from './planFont.ts';
 
 /** A font as it will stand in the document. */
 export interface EmbeddedFont extends NewFont {
@@ -17,11 +17,7 @@ export function embedFonts(pdf: mupdf.PDFDocument, plans: readonly FontPlan[]): 
     const { missing, candidate, file } = plan;
     const { font, letters } = missing;
     const source = `${candidate.path} ${candidate.face}`;
-    const wanted = letters.map((letter) => ({
-      number: letter.glyph,
-      glyph: glyphFor(plan, letter),
-      width: letter.width,
-    }));
+    const wanted = wantedGlyphs(plan);
     for (let at = 0; ; at++) {
       const entry = (programs[at] ??= { program: new FontProgram(file, candidate.rule !== 'pc'), source });
       if (entry.source !== source) continue;

@@ -2,6 +2,7 @@ import type { FontFix } from '../../app/shared/intake/fontfixCommand.ts';
 import type { PageFont } from '../inspect/PageFont.ts';
 import { type Candidate, extensionOf, type FontChoice, isForSigns } from './chooseFonts.ts';
 import { type FontFile, SIGNS } from './FontFile.ts';
+import { FontProgram, type WantedGlyph } from './FontProgram.ts';
 import type { Letter } from './readLetters.ts';
 
 /** A font that the document names and does not hold. */
@@ -27,6 +28,15 @@ export interface FontPlan {
 export function glyphFor({ file, characters, missing }: FontPlan, letter: Letter): number {
   const glyph = file.glyphOf(characters.get(letter) ?? 0);
   return missing.font.isVertical ? file.verticalFormOf(glyph) : glyph;
+}
+
+/** The document's letters as a program takes them. */
+export function wantedGlyphs(plan: FontPlan): WantedGlyph[] {
+  return plan.missing.letters.map((letter) => ({
+    number: letter.glyph,
+    glyph: glyphFor(plan, letter),
+    width: letter.width,
+  }));
 }
 
 type Refusal = Pick<FontFix, 'reason'> & Partial<FontFix>;
@@ -56,6 +66,8 @@ export function planFont(missing: MissingFont, choice: FontChoice): FontPlan | R
       if (lacking.length && isSeen)
         noteFailure(candidate, 'pc_font_unusable', `PC 폰트에 없는 글자 ${lacking.length}개`);
       const plan = { missing, candidate, file, characters, facts };
+      // Only whoever reads the outlines of a damaged file learns of it.
+      if (candidate.rule === 'pc') new FontProgram(file, false).add(wantedGlyphs(plan));
       if (!best || lacking.length < best.lacking.length) best = { plan, lacking };
       if (!lacking.length) break;
     } catch (error) {

@@ -39,6 +39,15 @@ export function findWrongFonts(embedded: readonly EmbeddedFont[], onFont: () => 
 }
 
 function isRight(group: readonly EmbeddedFont[], sources: Sources): boolean {
+  try {
+    return showsItsLetters(group, sources);
+  } catch (error) {
+    console.error(error); // A reader stumbles over the font: others will as well.
+    return false;
+  }
+}
+
+function showsItsLetters(group: readonly EmbeddedFont[], sources: Sources): boolean {
   const { dictionary, plan } = group[0]!;
   const { file, missing } = plan;
   const { font } = missing;

@@ -130,9 +130,8 @@ export class SecondDocument {
 }
 
 const GRAY = 1;
-const WHITE = 0xffffffff;
 
-/** What the second reader makes of each page, in pixels as large as a point; 0 is black. */
+/** What the second reader makes of each page of a small file in memory, in pixels as large as a point; 0 is black. */
 export function* drawWithSecondReader(file: Uint8Array): Generator<Uint8Array, void> {
   const { pdfium } = library;
   const start = pdfium.wasmExports.malloc(file.length);
