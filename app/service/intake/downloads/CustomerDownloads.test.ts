@@ -93,3 +93,15 @@ test('the whole list is known before its first file is fetched; one that fails i
   expect(Object.values(files()).sort()).toEqual(['a', 'b', 'c']);
   expect(await downloads.checkPending()).toBe(0);
 });
+
+test('a file does not come again and again while the web service can’t be told that it is here', async () => {
+  const file = web.addIntakeFile(web.serveFile('a', Buffer.from('a')), { file_name: 'a.pdf' });
+  const nameless = web.addIntakeFile(web.serveFile('b', Buffer.from('b')), { file_name: 'b.pdf', content_code: null });
+  for (const _ of ['downloading', 'done', 'done']) web.answerNext('intake_status', 400);
+  for (let lists = 0; lists < 3; lists++) await downloads.checkPending();
+  expect(Object.values(files()).sort()).toEqual(['a', 'b']);
+  expect(web.isFetched(file)).toBe(true);
+
+  await downloads.receive(nameless); // Somebody wants it once more.
+  expect(Object.values(files()).sort()).toEqual(['a', 'b', 'b']);
+});

@@ -54,6 +54,8 @@ export class CustomerDownloads {
   readonly #claims = new Map<string, Claim>();
   /** A list that was asked for before that may still name them. */
   #storedSinceAsked = new Set<string>();
+  /** They are here, but the web service doesn't know: it lists them until it does. */
+  readonly #untold = new Set<string>();
 
   constructor(
     private readonly core: IntakeCore,
@@ -91,7 +93,9 @@ export class CustomerDownloads {
       });
       for (const { file } of files) this.#claim(file);
       try {
-        await this.#fetchListed(files);
+        const stored = files.filter(({ file }) => this.#untold.has(file.key));
+        for (const { file } of stored) await this.#reportDone(file);
+        await this.#fetchListed(files.filter((each) => !stored.includes(each)));
       } finally {
         for (const { file } of files) this.#release(file);
       }
@@ -162,7 +166,7 @@ export class CustomerDownloads {
   async #fetchOnce(download: Download, claim: Claim): Promise<void> {
     const { jobId, key, contentCode, qkId } = download;
     const { jobs, logger } = this.core;
-    const report = (status: 'downloading' | 'done' | 'failed') =>
+    const report = (status: 'downloading' | 'failed') =>
       claim.reports.run(() => reportIntakeStatus(this.core, contentCode, status, qkId));
     if (claim.isStored) return jobs.drop(jobId);
 
@@ -195,9 +199,17 @@ export class CustomerDownloads {
     await writeIntakeMemo(this.core, targetDir, memo, submittedAt);
     if (order.reaccept) await this.folders.markReacceptFolder(targetDir, order.reaccept);
     await this.core.results.save(intakeResultKey(download.submitId, targetDir));
-    await report('done');
+    await this.#reportDone(download);
     this.#handOn(download, path, stored.name); // Before the job ends, or its batch could end in between.
     jobs.finish(jobId, 'done');
+  }
+
+  #reportDone({ key, contentCode, qkId }: AnnouncedFile): Promise<void> {
+    return this.#claims.get(key)!.reports.run(async () => {
+      const isKnown = await reportIntakeStatus(this.core, contentCode, 'done', qkId);
+      if (isKnown) this.#untold.delete(key);
+      else this.#untold.add(key);
+    });
   }
 
   async #fetch({ key, signedUrl, fileName, targetDir }: Download): Promise<{ name: string }> {
