@@ -171,16 +171,26 @@ test.each([
   expect(readdirSync(folder)).not.toContain('output.pdf');
 });
 
-test('a font whose type is declared wrongly shows in every reader what only some have shown', async () => {
-  const pdf = new SmallPdf();
-  const program = pdf.stream('/Subtype/OpenType', openTypeFont([3, 2, 1]));
-  const child = `<</Subtype/CIDFontType2/BaseFont/Shopfont/CIDSystemInfo${IDENTITY}/DW 600/FontDescriptor<</Flags 4/FontName/Shopfont/FontFile3 ${program}>>>>`;
-  const font = `<</Subtype/Type0/BaseFont/Shopfont/Encoding/Identity-H/DescendantFonts[${child}]>>`;
-  pdf.page({ content: 'BT /F 30 Tf 10 20 Td <000100020003> Tj ET', resources: `/Font<</F ${font}>>`, size: SIZE });
-  const { status, dicts } = await fix(pdf);
-  expect(status).toBe('created');
-  expect(dicts).toMatchObject([{ rule: 'type_fix', status: 'fixed', method: 'A', affected: 2 }]);
-  const bars = new SmallPdf().page({ content: '10 20 12 6 re 28 20 12 12 re 46 20 12 18 re f', size: SIZE });
-  writeFileSync(join(folder, 'wanted.pdf'), bars.bytes());
-  expect(difference(join(folder, 'output.pdf'), join(folder, 'wanted.pdf'))).toBeLessThan(0.1);
-});
+test.each([
+  ['as its glyphs stand', [3, 2, 1], undefined, [200, 400, 600], 'A'],
+  ['by a list of their places', [1, 2, 3], [0, 3, 2, 1], [600, 400, 200], 'B'],
+])(
+  'a wrongly declared font shows in every reader what only some have shown: %s',
+  async (_, numbers, places, heights, method) => {
+    const pdf = new SmallPdf();
+    const program = pdf.stream('/Subtype/OpenType', openTypeFont(numbers));
+    const list = places && `/CIDToGIDMap ${pdf.stream('', Buffer.from(places.flatMap((place) => [0, place])))}`;
+    const child = `<</Subtype/CIDFontType2/BaseFont/Shopfont/CIDSystemInfo${IDENTITY}${list ?? ''}/DW 600/FontDescriptor<</Flags 4/FontName/Shopfont/FontFile3 ${program}>>>>`;
+    const font = `<</Subtype/Type0/BaseFont/Shopfont/Encoding/Identity-H/DescendantFonts[${child}]>>`;
+    pdf.page({ content: 'BT /F 30 Tf 10 20 Td <000100020003> Tj ET', resources: `/Font<</F ${font}>>`, size: SIZE });
+    const { status, dicts } = await fix(pdf);
+    expect(status).toBe('created');
+    expect(dicts).toMatchObject([{ rule: 'type_fix', status: 'fixed', method, affected: 2 }]);
+    const bars = heights.map((height, at) => `${10 + 18 * at} 20 12 ${0.03 * height} re`);
+    writeFileSync(
+      join(folder, 'wanted.pdf'),
+      new SmallPdf().page({ content: `${bars.join(' ')} f`, size: SIZE }).bytes(),
+    );
+    expect(difference(join(folder, 'output.pdf'), join(folder, 'wanted.pdf'))).toBeLessThan(0.1);
+  },
+);

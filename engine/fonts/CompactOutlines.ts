@@ -9,6 +9,10 @@ const FONT_OF_GLYPH = 1237;
 
 const DEEPEST_CALL = 10;
 
+const FINENESS = 4000;
+/** How far the new curves may lie from the old ones, in sizes of the font. */
+export const TOLERANCE = `1/${FINENESS} em`;
+
 /** Draws the glyphs of a font in the Compact Font Format as TrueType does, with curves of another kind. */
 export class CompactOutlines {
   readonly #font: CompactFont;
@@ -36,7 +40,7 @@ export class CompactOutlines {
   }
 
   outlineOf(glyph: number): Buffer {
-    const pen = new Pen(this.#scale, this.#unitsPerEm / 4000);
+    const pen = new Pen(this.#scale, this.#unitsPerEm / FINENESS);
     const program = this.#glyphs[glyph];
     if (program)
       new Interpreter(this.#font.data, this.#global, this.#local[this.#fontOf(glyph)] ?? [], pen).run(program);

@@ -6,11 +6,14 @@ import { unpack } from '../inspect/unpack.ts';
 import { CompactFont } from '../pdf/CompactFont.ts';
 import { addStream } from '../pdf/changeStreams.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
+import { TOLERANCE } from './CompactOutlines.ts';
+import { describeFont } from './describeFont.ts';
 import { becomeLike, copyOf } from './dictionaries.ts';
+import { FontFile } from './FontFile.ts';
+import { FontProgram } from './FontProgram.ts';
+import { MOST_DIFFERENCE, MOST_OF_CURVES } from './proveFonts.ts';
+import { readLetters } from './readLetters.ts';
 import { compareLetters, drawWithBothReaders } from './Specimen.ts';
-
-/** Nothing but the rounding of readers. */
-const MOST_DIFFERENCE = 0.04;
 
 /**
  * Makes a font's dictionary tell the truth about its outlines, so that all readers show the letters that only some have
@@ -27,18 +30,28 @@ export function correctType(pdf: mupdf.PDFDocument, font: PageFont, isSeen: bool
     ...otherLetters(font),
     ...(!isSeen && { hidden_only: true }),
   } as const;
-  const map = font.descendant('CIDToGIDMap');
-  if (!isTrueType && map.isStream()) return { ...fix, status: 'failed', reason: '글자 번호표가 따로 있음' };
-  const corrected = isTrueType ? withTrueType(pdf, font, program) : withCompactFont(pdf, font, program);
+  const hasOwnPlaces = !isTrueType && font.descendant('CIDToGIDMap').isStream();
+  const correct = isTrueType ? withTrueType : hasOwnPlaces ? asTrueType : withCompactFont;
+  try {
+    const corrected = correct(pdf, font, program);
+    if (!showsTheSame(font, corrected, hasOwnPlaces ? MOST_OF_CURVES : MOST_DIFFERENCE)) {
+      return { ...fix, status: 'failed', reason: '교정하면 글자 모양이 달라짐' };
+    }
+    becomeLike(font.object, corrected);
+  } catch (error) {
+    console.error(error);
+    return { ...fix, status: 'failed', reason: '폰트 데이터를 읽을 수 없음' };
+  }
+  return { ...fix, status: 'fixed', ...(hasOwnPlaces ? { method: 'B', tolerance: TOLERANCE } : { method: 'A' }) };
+}
+
+/** In both readers what the second has shown; the first has shown the wrong letters itself. */
+function showsTheSame(font: PageFont, corrected: mupdf.PDFObject, mostDifference: number): boolean {
   const codes = [...font.codes!.seen, ...font.codes!.unseen].map((code) => writeCode(code, font));
-  // The first reader has shown the wrong letters itself.
   const { second: wanted } = drawWithBothReaders(font.object, codes);
-  const isRight = Object.values(drawWithBothReaders(corrected, codes)).every((drawn) =>
-    compareLetters(wanted, drawn, codes.length).every((difference) => difference <= MOST_DIFFERENCE),
+  return Object.values(drawWithBothReaders(corrected, codes)).every((drawn) =>
+    compareLetters(wanted, drawn, codes.length).every((difference) => difference <= mostDifference),
   );
-  if (!isRight) return { ...fix, status: 'failed', reason: '교정하면 글자 모양이 달라짐' };
-  becomeLike(font.object, corrected);
-  return { ...fix, status: 'fixed', method: 'A' };
 }
 
 function withTrueType(pdf: mupdf.PDFDocument, font: PageFont, program: Buffer): mupdf.PDFObject {
@@ -59,6 +72,21 @@ function withCompactFont(pdf: mupdf.PDFDocument, font: PageFont, program: Buffer
   descendant.put('Subtype', 'CIDFontType0');
   descendant.delete('CIDToGIDMap');
   return withDescendant(pdf, font, descendant, descriptor);
+}
+
+/** Only TrueType fonts may have a list of places: the letters that the document uses become such a font. */
+function asTrueType(pdf: mupdf.PDFDocument, font: PageFont, program: Buffer): mupdf.PDFObject {
+  const file = new FontFile(program);
+  const places = Buffer.from(unpack(font.descendant('CIDToGIDMap')).bytes);
+  const placeOf = (number: number) => (2 * number + 1 < places.length ? places.readUInt16BE(2 * number) : 0);
+  const letters = readLetters(font, new Set([...font.codes!.seen, ...font.codes!.unseen]));
+  const outlines = new FontProgram(file, false);
+  const wanted = letters.map(({ glyph, width }) => ({ number: glyph, glyph: placeOf(glyph), width }));
+  const name = font.object.get('BaseFont').asName();
+  const { dictionary, descriptor } = describeFont(pdf, font, letters, outlines.add(wanted), name, file);
+  const bytes = outlines.bytes();
+  descriptor.put('FontFile2', addStream(pdf, bytes, { Length1: bytes.length }));
+  return dictionary;
 }
 
 function withDescendant(

@@ -17,11 +17,19 @@ export function embedMissing(
   revisions: Revisions,
 ): FontFix[] {
   const fixes: FontFix[] = [];
-  let waiting = fonts.map(({ font, isSeen }, at): MissingFont => {
+  let waiting: MissingFont[] = [];
+  for (const [at, { font, isSeen }] of fonts.entries()) {
     revisions.progress('plan', at, fonts.length);
-    const { seen, unseen } = font.codes!;
-    return { font, letters: readLetters(font, new Set([...seen, ...unseen])), isSeen, refused: [] };
-  });
+    const missing: MissingFont = { font, letters: [], isSeen, refused: [] };
+    try {
+      const { seen, unseen } = font.codes!;
+      missing.letters = readLetters(font, new Set([...seen, ...unseen]));
+      waiting.push(missing);
+    } catch (error) {
+      console.error(error);
+      fixes.push({ ...describe(missing), status: 'failed', reason: '폰트 정보를 읽을 수 없음' });
+    }
+  }
   while (waiting.length) {
     revisions.progress('subset_apply');
     const plans: FontPlan[] = [];

@@ -12,8 +12,8 @@ import { compareLetters, drawGlyphs, drawWithBothReaders } from './Specimen.ts';
  * Of a letter's ink, how much may lie elsewhere: two letters that are alike, such as 를 and 룰, have 0.07. Curves that
  * were described anew are drawn a little rounder.
  */
-const MOST_DIFFERENCE = 0.04;
-const MOST_OF_CURVES = 0.1;
+export const MOST_DIFFERENCE = 0.04;
+export const MOST_OF_CURVES = 0.1;
 
 /**
  * Answers the fonts that show another letter than their file does, in one reader or the other. Fonts of one byte that
