@@ -27,15 +27,19 @@ export class ContentSpool {
 
   /** Answers what gives the content back. */
   keep(content: Uint8Array): () => Deflated {
-    const packed = deflateSync(content, { level: LEVEL });
     const start = this.#end;
-    for (let at = 0; at < packed.length; ) at += writeSync(this.#file, packed, at, packed.length - at, start + at);
-    this.#end += packed.length;
+    this.#append(deflateSync(content, { level: LEVEL }));
+    const length = this.#end - start;
     return () => {
-      const bytes = Buffer.allocUnsafe(packed.length);
-      readSync(this.#file, bytes, 0, bytes.length, start);
+      const bytes = Buffer.allocUnsafe(length);
+      readSync(this.#file, bytes, 0, length, start);
       return new Deflated(bytes);
     };
+  }
+
+  #append(bytes: Uint8Array): void {
+    for (let at = 0; at < bytes.length; ) at += writeSync(this.#file, bytes, at, bytes.length - at, this.#end + at);
+    this.#end += bytes.length;
   }
 
   discard(): void {
