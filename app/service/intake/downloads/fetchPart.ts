@@ -14,7 +14,7 @@ const KEEP_MS = 7 * 86_400_000;
  * application had of it is used.
  */
 export async function fetchPart(address: string, key: string, logger: ServiceConsole): Promise<string> {
-  const part = join(partsDir(), `${key}.part`);
+  const part = partOf(key);
   await mkdir(partsDir(), { recursive: true });
   const pauses = config.intakeRetryMs;
   for (let attempt = 1; ; attempt++) {
@@ -30,6 +30,11 @@ export async function fetchPart(address: string, key: string, logger: ServiceCon
   }
 }
 
+/** For a file that may have changed since an earlier run or attempt had a part of it. */
+export async function removePart(key: string): Promise<void> {
+  await rm(partOf(key), { force: true });
+}
+
 /** Removes what nobody has gone on with for a week. */
 export async function removeOldParts(): Promise<void> {
   for (const name of await readdir(partsDir()).catch(() => [])) {
@@ -38,6 +43,10 @@ export async function removeOldParts(): Promise<void> {
     const isOld = found !== null && found.mtimeMs < Date.now() - KEEP_MS;
     if (name.endsWith('.part') && isOld) await rm(path, { force: true }).catch(() => undefined);
   }
+}
+
+function partOf(key: string): string {
+  return join(partsDir(), `${key}.part`);
 }
 
 function partsDir(): string {

@@ -99,6 +99,17 @@ test('a file that waits in the hot folder is not replaced, nor is its record', a
   }
 });
 
+test('a print file that was made anew is not continued on what had come of the old one', async () => {
+  const serve = (text: string, ...faults: 'cut'[]) => web.serveFile('a.pdf', Buffer.from(text), ...faults);
+  const order = web.addOrder(serve('the old file', 'cut', 'cut', 'cut'));
+  const downloads = await startShop();
+  await downloads.receive(order);
+  expect(pdfs(folders.keyring)).toEqual([]);
+  serve('the new file');
+  await downloads.receive(order);
+  expect(readFileSync(join(folders.keyring, 'a.pdf'), 'utf8')).toBe('the new file');
+});
+
 test('an order that the web service can’t be told of does not come twice', async () => {
   const order = web.addOrder(web.serveFile('a.pdf', Buffer.from('a')));
   for (const _ of [1, 2, 3, 4]) web.answerNext('received', 503);

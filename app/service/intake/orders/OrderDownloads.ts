@@ -8,7 +8,7 @@ import type { PeerMessage } from '../../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../../shared/serial.ts';
 import { QK_QUEUES } from '../../../shared/sticker/qkQueue.ts';
 import { serviceRegistry } from '../../base/ServiceRegistry.ts';
-import { fetchPart } from '../downloads/fetchPart.ts';
+import { fetchPart, removePart } from '../downloads/fetchPart.ts';
 import { moveIntoFolder } from '../downloads/moveIntoFolder.ts';
 import { uniqueFileName } from '../folders/freeNames.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
@@ -125,6 +125,7 @@ export class OrderDownloads {
 
   async #deliver(order: AnnouncedOrder, folder: string): Promise<void> {
     const { key, qkId, orderCode, facts } = order;
+    await removePart(key); // A print file that is made anew keeps its address.
     const part = await fetchPart(order.signedUrl, key, this.core.logger);
     const name = await moveIntoFolder(this.core, part, folder, (file) => this.#place(order, folder, file));
     const path = join(folder, name);
