@@ -168,6 +168,15 @@ test('no copy is made where there is nothing to do, no time, or no way to read t
   expect(readdirSync(folder)).toEqual(['input.pdf']);
 });
 
+test('whoever asks learns whether pages can be compared', async () => {
+  expect(await run({ type: 'intake_outline', probe: true }, () => undefined)).toMatchObject({
+    status: 'probe',
+    max_pages: 1000,
+    pdfium_ok: true,
+    pdfium_missing: [],
+  });
+});
+
 test('threads compare the pages of longer documents', async () => {
   writePages(Array.from({ length: 5 }, (_, page) => `BT /T 20 Tf 10 50 Td (Page ${page}) Tj ET`));
   const payload = JSON.stringify({ type: 'intake_outline', input, output, deadline_s: 60, gate_workers: 2 });

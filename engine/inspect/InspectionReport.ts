@@ -153,7 +153,7 @@ const isUnreadable = (finding: Finding) =>
 
 const ENGINE = readVersions();
 
-function readVersions(): InspectionInfo['engine'] {
+export function readVersions(): InspectionInfo['engine'] {
   const file = fileURLToPath(new URL('./build_info.json', import.meta.url));
   const {
     version = null,

@@ -66,6 +66,11 @@ function sizeOf(document: number, page: number): [width: number, height: number]
   return sides;
 }
 
+const TO_DRAW = ['FPDF_LoadPage', 'FPDFBitmap_Create', 'FPDFBitmap_GetBuffer', 'FPDF_RenderPageBitmap'];
+
+/** The functions that a build of the library lacks, without which it can't draw pages. */
+export const missingToDraw = () => TO_DRAW.filter((name) => !(name in library.pdfium.wasmExports));
+
 /** As it is printed, annotations included. */
 const AS_PRINTED = 0x01 | 0x800;
 const WHITE = 0xffffffff;

@@ -58,8 +58,11 @@ export interface OutlineProbe {
   max_pages: number;
   /** How much time a document of any length gets at least. */
   deadline_s: number;
-  /** Whether the second reader works, without which no page can be compared. */
+  /** The version of the second reader, where it is known, */
+  pdfium?: string;
+  /** and whether it works: without it no page can be compared. */
   pdfium_ok: boolean;
+  pdfium_missing: string[];
 }
 
 /** What was not measured is missing. */
