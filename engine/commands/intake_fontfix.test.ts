@@ -54,7 +54,7 @@ function writeWanted(text: string, font: string, advance: number, start: [x: num
   const source = new mupdf.Font(font, readFileSync(join(fonts_dir, `${font}.ttf`)));
   let [x, y] = start;
   const letters = Array.from(text, (character) => {
-    const glyph = source.encodeCharacter(character).toString(16).padStart(4, '0');
+    const glyph = source.encodeCharacter(character.codePointAt(0)!).toString(16).padStart(4, '0');
     const shown = `1 0 0 1 ${x} ${y} Tm <${glyph}> Tj `;
     x += 0.03 * advance;
     return shown;
@@ -108,6 +108,7 @@ test.each([
 test.each([
   ['KSCms-UHC-H', 'Korea1', hex(iconv.encode('뷁a글', 'cp949')), '뷁a글', 'NotoSansKR-Regular'],
   ['90ms-RKSJ-H', 'Japan1', hex(iconv.encode('印刷ア', 'shift_jis')), '印刷ア', 'NotoSansJP-Regular'],
+  ['UniJIS-UTF16-H', 'Japan1', hex(Buffer.from('𠮷a', 'utf16le').swap16()), '𠮷a', 'NotoSansJP-Regular'],
   ['Identity-H', 'Korea1', '<0022043e>', 'A가', 'NotoSansKR-Regular'],
 ])('fonts of many characters show the same ones: %s', async (encoding, order, text, letters, font) => {
   const { dicts } = await fix(page(`/F ${composite('Shopfont', encoding, order)}`, text));

@@ -66,17 +66,19 @@ function showsItsLetters(group: readonly EmbeddedFont[], sources: Sources): bool
     const glyph = file.hasOnlySigns ? file.glyphOf(character) : source.encodeCharacter(character);
     return { glyph: font.isVertical ? file.verticalFormOf(glyph) : glyph, scale };
   });
-  // Vertical text would leave the cells of the pictures: its letters are drawn by their numbers.
-  const { first, second } = font.isVertical
-    ? drawWithBothReaders(
-        dictionary,
-        letters.map(({ letter }) => letter.glyph.toString(16).padStart(4, '0')),
-        'Identity-H',
-      )
-    : drawWithBothReaders(
-        dictionary,
-        letters.map(({ letter }) => writeCode(letter.code, font)),
-      );
+  // Vertical text would leave the cells of the pictures, and the second reader knows no codes of four bytes: there the
+  // letters are drawn by their numbers.
+  const { first, second } =
+    font.isVertical || letters.some(({ letter }) => letter.code > 0xffff)
+      ? drawWithBothReaders(
+          dictionary,
+          letters.map(({ letter }) => letter.glyph.toString(16).padStart(4, '0')),
+          'Identity-H',
+        )
+      : drawWithBothReaders(
+          dictionary,
+          letters.map(({ letter }) => writeCode(letter.code, font)),
+        );
   const wanted = drawGlyphs(source, glyphs);
   const most = file.isCompact ? MOST_OF_CURVES : MOST_DIFFERENCE;
   return [first, second].every((drawn) =>
