@@ -81,7 +81,7 @@ export function withoutEnd(text: string): string {
   return text.replace(/[. ]+$/, '');
 }
 
-export function decodeUrlPathname(path: string): string {
+function decodeUrlPathname(path: string): string {
   try {
     return decodeURIComponent(path);
   } catch {

@@ -29,17 +29,14 @@ export interface FixOutcome {
   size_after?: number;
 }
 
-export const STRUCTURE_FIXES = [
-  'permissions',
-  'illustrator_strip',
-  'orphan_page_refs',
-  'cropmarks_merge',
-  'hidden_layer_remove',
-  'annots_flatten',
-  'type3_outline',
-] as const;
-
-export type StructureFix = (typeof STRUCTURE_FIXES)[number];
+export type StructureFix =
+  | 'permissions'
+  | 'illustrator_strip'
+  | 'orphan_page_refs'
+  | 'cropmarks_merge'
+  | 'hidden_layer_remove'
+  | 'annots_flatten'
+  | 'type3_outline';
 
 /** Lists of pages count them from 1. */
 export interface StructureFixes {

@@ -18,8 +18,6 @@ export interface InspectCommand {
   };
 }
 
-export type FindingLevel = 'info' | 'caution' | 'danger';
-
 export interface Inspection {
   /** The level of the gravest finding; findings for information leave it at "ok". */
   verdict: 'ok' | 'caution' | 'danger';

@@ -139,12 +139,12 @@ const isAlike = (a: Size, b: Size) => Math.abs(a[0] - b[0]) <= TOLERANCE && Math
 const tenths = (length: number) => Math.round(length * 10) / 10;
 
 /** Its usual name, whichever way it lies; empty when it has none. */
-export function namedSize(w: number, h: number): string {
+function namedSize(w: number, h: number): string {
   return NAMED_SIZES.find(([, short, long]) => isAlike(sorted(w, h), [short, long]))?.[0] ?? '';
 }
 
 /** "8절지" is shown as "8절". */
-export function paperDisplayName(name: string): string {
+function paperDisplayName(name: string): string {
   return name.endsWith('절지') ? name.slice(0, -1) : name;
 }
 

@@ -105,7 +105,7 @@ export function directListForRemote(rows: unknown): DirectRemoteRow[] {
     .slice(0, MOST_DIRECT_ROWS);
 }
 
-export function directIntakeForRemote(value: unknown): DirectRemoteRow | null {
+function directIntakeForRemote(value: unknown): DirectRemoteRow | null {
   const batch = record(value);
   if (!batch || !isDirectId(batch['id'])) return null;
   const { files, status, finished, danger, caution, failed, fixed, outline } = intakeResultForRemote(batch);

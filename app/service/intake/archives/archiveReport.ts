@@ -70,7 +70,7 @@ function happened(zipName: string, report: ArchiveReport): string[] {
   return [counts, `압축 안에 압축 파일 있음(${names}) — 직접 확인`];
 }
 
-export function skippedText(skippedBy: Readonly<Record<string, number>>): string {
+function skippedText(skippedBy: Readonly<Record<string, number>>): string {
   const reasons = Object.entries(skippedBy).filter(([, count]) => count > 0);
   const total = reasons.reduce((sum, [, count]) => sum + count, 0);
   const words = reasons.map(([reason]) => SKIP_WORDS[reason] ?? reason).join('·');

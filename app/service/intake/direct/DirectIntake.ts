@@ -21,12 +21,12 @@ import { runtime } from '../../base/runtime.ts';
 import { intakeSubdir } from '../folders/layout.ts';
 import { freeBytesNear } from '../freeBytes.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { checkDirectFiles, type DirectFile } from '../jobs/directFiles.ts';
 import { directKey } from '../records/keys.ts';
 import type { ReceivedFile } from '../steps.ts';
 import { copyIntoBatch, removeTemporaryCopies } from './copyIntoBatch.ts';
 import { DirectBatches } from './DirectBatches.ts';
 import { DirectUsage } from './DirectUsage.ts';
+import { checkDirectFiles, type DirectFile } from './directFiles.ts';
 import { directBase, directFolderName, managedFolders } from './directFolders.ts';
 
 /** A new job sets off as much work again before others get their turn. */

@@ -6,11 +6,11 @@ import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { isUnderWay } from '../jobs/outcomes.ts';
 import { changeFolderLines, readFolderLines } from '../records/folderLines.ts';
-import { runPythonConvert } from '../records/runPythonConvert.ts';
+import { runPythonConvert } from '../runPythonConvert.ts';
 import { CoverSheets } from './CoverSheets.ts';
 
-vi.mock('../records/runPythonConvert.ts', async (original) => {
-  const { runPythonConvert } = await original<typeof import('../records/runPythonConvert.ts')>();
+vi.mock('../runPythonConvert.ts', async (original) => {
+  const { runPythonConvert } = await original<typeof import('../runPythonConvert.ts')>();
   return { runPythonConvert: vi.fn(runPythonConvert) };
 });
 

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileExists } from '../../base/files.ts';
 import { qkProducer } from '../qkProducer.ts';
-import { runPythonConvert } from '../records/runPythonConvert.ts';
+import { runPythonConvert } from '../runPythonConvert.ts';
 import { cameBack, doubiraInputs } from './doubiraInputs.ts';
 
 const LIMIT_MS = 60_000;

@@ -16,8 +16,6 @@ import type { Type3RgbFix } from '../../../shared/intake/spot2cmykCommand.ts';
 
 const MOST_LISTED_PAGES = 40;
 
-export type InspectJobSummary = ReturnType<typeof inspectJobSummary>;
-
 export function inspectJobSummary(result: InspectResult) {
   if (!result.ok) return { level: 'caution', code: 'inspect_failed', reason: result.error ?? null } as const;
   const get = findingByCode(result.findings);

@@ -31,7 +31,7 @@ const NOT_DELIVERED = ['deliver_retry', 'deliver_failed'];
 const SKIPPED_IN_VAIN = ['too_many_pages', 'queue_full', 'source_missing'];
 
 /** Whether a copy was wanted and there is none. */
-export function outlineNotCreated(copy: ResultJob): boolean {
+function outlineNotCreated(copy: ResultJob): boolean {
   if (!hasFinished(copy)) return false;
   const { status = '', code } = copy.summary ?? {};
   if (NOT_DELIVERED.includes(code ?? '')) return true;
@@ -40,7 +40,7 @@ export function outlineNotCreated(copy: ResultJob): boolean {
 }
 
 /** How many pages of a copy kept their text, 0 when that isn't known; null when none did. */
-export function outlinePartialPages({ state, summary }: ResultJob): number | null {
+function outlinePartialPages({ state, summary }: ResultJob): number | null {
   if (state !== 'done' || summary?.status !== 'partial' || NOT_DELIVERED.includes(summary.code ?? '')) return null;
   return whole(summary['left'] ?? summary['keptPagesTotal']);
 }

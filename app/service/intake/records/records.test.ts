@@ -6,6 +6,7 @@ import { ServiceMediator } from '../../base/ServiceMediator.ts';
 import { IntakeCore } from '../IntakeCore.ts';
 import type { InspectReportBlock } from '../report/fileBlock.ts';
 import { renderInspectReport } from '../report/inspectReport.ts';
+import { runPythonConvert } from '../runPythonConvert.ts';
 import {
   changeFolderLines,
   readFolderLines,
@@ -13,7 +14,6 @@ import {
   updateIntakeInspectReport,
 } from './folderLines.ts';
 import { changeInspectRecord, intakeRecordPath, saveIntakeInspectRecord } from './inspectRecord.ts';
-import { runPythonConvert } from './runPythonConvert.ts';
 
 const core = new IntakeCore({ serviceMediator: new ServiceMediator() });
 const folderOf = async (name: string) => {

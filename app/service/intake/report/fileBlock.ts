@@ -14,7 +14,7 @@ import { fontDetail, fontfixItems } from './stages/fonts.ts';
 import { CONTINUED } from './stages/lines.ts';
 import { structAppliedLabels, structfixItems } from './stages/structure.ts';
 
-export const LEVEL_LABEL: Readonly<Record<Verdict, string>> = {
+const LEVEL_LABEL: Readonly<Record<Verdict, string>> = {
   danger: '위험',
   caution: '주의',
   note: '참고',
@@ -96,7 +96,7 @@ export function inspectBlock(
   };
 }
 
-export function blockHeading(level: Verdict, fileName: string): string {
+function blockHeading(level: Verdict, fileName: string): string {
   return `[${LEVEL_LABEL[level]}] ${fileName}`;
 }
 

@@ -8,7 +8,7 @@ export interface PrintCopyNews {
   retry?: boolean;
 }
 
-export const COPY_ERRORS: Readonly<Record<string, string>> = {
+const COPY_ERRORS: Readonly<Record<string, string>> = {
   access_timeout: '경로 응답 없음',
   not_found: '경로 없음',
   no_permission: '권한 없음',

@@ -1,7 +1,7 @@
 import type { Fields } from './shapes.ts';
 
 /** What changed after the web service had the summary. */
-export const RESEND_REASONS = ['print_copy', 'outline'] as const;
+const RESEND_REASONS = ['print_copy', 'outline'] as const;
 
 export type ResendReason = (typeof RESEND_REASONS)[number];
 /** "live": a new inspection; "resend": one that could not be sent before. */

@@ -52,7 +52,7 @@ export function isNumeric(value: unknown): value is number | boolean {
   return typeof value === 'boolean' || Number.isFinite(value);
 }
 
-export const PAGE_LIST_MAX = 200;
+const PAGE_LIST_MAX = 200;
 
 /** Under its key, with its full length when it had to be cut. */
 export function pageList(key: string, value: unknown): Record<string, unknown> {

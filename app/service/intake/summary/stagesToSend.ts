@@ -212,8 +212,8 @@ export function timingToSend(value: unknown) {
   };
 }
 
-export const OUTLINE_KEPT_KINDS = ['large', 'gate', 'blank', 'left', 'unsupported'] as const;
-export const OUTLINE_GLYPH_NOTES = ['blank_empty', 'notdef_blank', 'notdef_drawn', 'substitute_missing'] as const;
+const OUTLINE_KEPT_KINDS = ['large', 'gate', 'blank', 'left', 'unsupported'] as const;
+const OUTLINE_GLYPH_NOTES = ['blank_empty', 'notdef_blank', 'notdef_drawn', 'substitute_missing'] as const;
 
 const rounded = (digits: number) => (value: unknown) => {
   const given = number(value);

@@ -1,19 +1,14 @@
-import type {
-  EngineCommandName,
-  EngineCommands,
-  EngineMessage,
-  EnginePayload,
-} from '../../../shared/engineCommands.ts';
-import { messageOf } from '../../../shared/errors.ts';
-import { runEngine } from '../../engine/runEngine.ts';
+import type { EngineCommandName, EngineCommands, EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
+import { messageOf } from '../../shared/errors.ts';
+import { runEngine } from '../engine/runEngine.ts';
 
 export type ConvertAnswer<Name extends EngineCommandName> = { ok: boolean; error?: string } & Partial<
   EngineCommands[Name]['result']
 >;
 
 /**
- * Runs one engine command and answers what the engine said of it last, a failure too. An engine that said nothing is
- * judged by how it ended.
+ * Runs a short command in the engine that is running already; what may take minutes goes through `runIntakeEngine`. Answers
+ * what the engine said of it last, a failure too. An engine that said nothing is judged by how it ended.
  */
 export async function runPythonConvert<Name extends EngineCommandName>(
   payload: { type: Name } & EngineCommands[Name]['payload'],

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { JobSummary } from '../../../shared/intake/intakeJobs.ts';
+import type { IntakeResultEntry } from '../jobs/resultEntries.ts';
+import type { ResultJob } from '../jobs/resultRecord.ts';
 import { directBatchState, directFeatureLog } from './directBatch.ts';
-import type { IntakeResultEntry } from './resultEntries.ts';
-import type { ResultJob } from './resultRecord.ts';
 
 const job = (state: ResultJob['state'], summary: JobSummary | null = null): ResultJob => ({
   ...{ state, summary, queuedAt: 1, startedAt: null, endedAt: null },

@@ -1,6 +1,6 @@
-import { isUnderWay, levelOf, madeFinalCopy } from './outcomes.ts';
-import { type IntakeResultEntry, mainJobs } from './resultEntries.ts';
-import type { DirectBatch } from './resultRecord.ts';
+import { isUnderWay, levelOf, madeFinalCopy } from '../jobs/outcomes.ts';
+import { type IntakeResultEntry, mainJobs } from '../jobs/resultEntries.ts';
+import type { DirectBatch } from '../jobs/resultRecord.ts';
 
 /** How a batch that was put in by hand went. Each file counts once among the results. */
 export interface DirectBatchState {
