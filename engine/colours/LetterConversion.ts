@@ -1,6 +1,7 @@
 import type { Type3RgbFix } from '../../app/shared/intake/spot2cmykCommand.ts';
 import { PageFont } from '../inspect/PageFont.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
+import { identityOf } from '../pdf/objects.ts';
 import { writeNumbers } from '../pdf/values.ts';
 import { editContents, type Piece } from '../rewrite/editContents.ts';
 import type { LetterColors } from './LetterColors.ts';
@@ -41,7 +42,7 @@ export class LetterConversion {
   }
 
   fontOf(font: mupdf.PDFObject): PageFont {
-    const number = font.asIndirect() || -Number(font.pointer); // One that stands inside another has no number.
+    const number = identityOf(font);
     let known = this.#fonts.get(number);
     if (!known) this.#fonts.set(number, (known = new PageFont(font, number)));
     return known;

@@ -4,7 +4,7 @@ import type { PageFont } from '../inspect/PageFont.ts';
 import { outlinedGlyphInk } from '../mend/type3/outlinedGlyph.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { isForm } from '../pdf/objects.ts';
+import { isForm, resourceNamed } from '../pdf/objects.ts';
 import { type PdfValue, writeNumbers } from '../pdf/values.ts';
 import type { Piece } from '../rewrite/editContents.ts';
 import type { LetterConversion } from './LetterConversion.ts';
@@ -136,8 +136,7 @@ export class LetterPiece {
   }
 
   #named(kind: string, name: PdfValue | undefined): mupdf.PDFObject {
-    const { resources } = this.#piece;
-    return resources.isDictionary() ? resources.get(kind, typeof name === 'string' ? name.slice(1) : '') : resources;
+    return resourceNamed(this.#piece.resources, kind, name);
   }
 
   #useFont(font: mupdf.PDFObject): void {

@@ -2,7 +2,7 @@ import { readInk } from '../inspect/inks.ts';
 import { findOverprints } from '../inspect/spotRisk.ts';
 import { count } from '../inspect/Usage.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf, resourcesWithin } from '../pdf/objects.ts';
+import { entriesOf, identityOf, pagesOf, resourcesWithin } from '../pdf/objects.ts';
 import { editContents, type Piece } from '../rewrite/editContents.ts';
 import type { LaterContents } from '../rewrite/Revisions.ts';
 import { convertImage, type Refuse } from './pictures.ts';
@@ -45,8 +45,7 @@ export class SpotConversion {
 
   /** Answers the pages, counted from 1, that show something converted. */
   run(onPage: (done: number, total: number) => void): number[] {
-    const all = Array.from({ length: this.pdf.countPages() }, (_, index) => this.pdf.findPage(index));
-    this.#overprints = findOverprints(all.filter(hasOverprints));
+    this.#overprints = findOverprints(pagesOf(this.pdf).filter(hasOverprints));
     const pages = editContents(this.pdf, (piece) => this.#edit(piece), onPage);
     for (const holder of this.#holders) this.#dropSpaces(holder);
     return pages;
@@ -111,7 +110,7 @@ export class SpotConversion {
 
   #convertOnce(object: mupdf.PDFObject, convert: (space: SpotSpace, refuse: Refuse) => void): SpotSpace | undefined {
     if (!object.isDictionary() && !object.isStream()) return undefined;
-    const number = object.asIndirect() || -Number(object.pointer); // One that stands inside another has no number.
+    const number = identityOf(object);
     let space = this.#converted.get(number);
     if (!space) {
       const found = this.spaceOf(object.get('ColorSpace'));

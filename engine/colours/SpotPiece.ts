@@ -1,6 +1,6 @@
 import { applyEdits, type Edit, type Operation, readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { isForm } from '../pdf/objects.ts';
+import { isForm, resourceNamed } from '../pdf/objects.ts';
 import { OwnNames } from '../pdf/ownResources.ts';
 import { type PdfValue, writeValue } from '../pdf/values.ts';
 import type { Piece } from '../rewrite/editContents.ts';
@@ -164,8 +164,7 @@ export class SpotPiece {
   }
 
   #named(kind: string, name: PdfValue | undefined): mupdf.PDFObject {
-    const { resources } = this.#piece;
-    return resources.isDictionary() ? resources.get(kind, typeof name === 'string' ? name.slice(1) : '') : resources;
+    return resourceNamed(this.#piece.resources, kind, name);
   }
 
   #replace({ start, end }: Operation, text: string): void {

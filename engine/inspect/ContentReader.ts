@@ -1,6 +1,6 @@
 import { type Operation, readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf, isForm } from '../pdf/objects.ts';
+import { entriesOf, identityOf, isForm, resourceNamed } from '../pdf/objects.ts';
 import type { PdfValue } from '../pdf/values.ts';
 import { type Ink, PROCESS, RGB, readInk } from './inks.ts';
 import type { Layer, Layers } from './Layers.ts';
@@ -102,9 +102,7 @@ export class ContentReader {
       const key = kind + value;
       let object = found.get(key);
       if (!object) {
-        object = resources.isDictionary()
-          ? resources.get(kind, typeof value === 'string' ? value.slice(1) : '')
-          : resources;
+        object = resourceNamed(resources, kind, value);
         found.set(key, object);
       }
       return object;
@@ -337,9 +335,6 @@ export class ContentReader {
     return shading.isDictionary() ? this.#ink(shading.get('ColorSpace')) : PROCESS;
   }
 }
-
-/** The object's number; one that stands inside another is known by its place in memory. */
-const identityOf = (object: mupdf.PDFObject) => object.asIndirect() || -Number(object.pointer);
 
 const inkNamed = (name: PdfValue | undefined) => (name === '/DeviceRGB' ? RGB : PROCESS);
 

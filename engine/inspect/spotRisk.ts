@@ -1,7 +1,7 @@
 import type { Finding } from '../../app/shared/intake/inspectCommand.ts';
 import { type Operation, readOperations } from '../pdf/contentStream.ts';
 import * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf, isForm, rectangle } from '../pdf/objects.ts';
+import { entriesOf, isForm, rectangle, resourceNamed } from '../pdf/objects.ts';
 import type { PdfValue } from '../pdf/values.ts';
 import { isFinishing } from './colors.ts';
 import { type Ink, PROCESS, readInk } from './inks.ts';
@@ -107,8 +107,7 @@ class PaintedAreas {
     let clips = false;
     let line: mupdf.Matrix = mupdf.Matrix.identity;
 
-    const named = (kind: string, value: PdfValue | undefined) =>
-      resources.isDictionary() ? resources.get(kind, typeof value === 'string' ? value.slice(1) : '') : resources;
+    const named = (kind: string, name: PdfValue | undefined) => resourceNamed(resources, kind, name);
     const inView = (box: mupdf.Rect) => common(mupdf.Rect.transform(box, state.matrix), state.clip);
     const setColor = (kind: 'fill' | 'stroke', color: Color) => {
       state = { ...state, [kind]: color };

@@ -4,7 +4,7 @@ import { Layers } from '../inspect/Layers.ts';
 import { addStream } from '../pdf/changeStreams.ts';
 import { readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf, rectangle } from '../pdf/objects.ts';
+import { entriesOf, pagesOf, rectangle } from '../pdf/objects.ts';
 import { OwnNames } from '../pdf/ownResources.ts';
 import { readContent } from '../pdf/pageContent.ts';
 import { appearanceOf, giveAppearances, isPrinted, placeOf } from '../pdf/printedPage.ts';
@@ -14,7 +14,6 @@ import { FixFailure } from '../rewrite/FixFailure.ts';
 import type { Revisions } from '../rewrite/Revisions.ts';
 import { failureOf, type MendedPart } from './MendedPart.ts';
 import { PAINTS } from './operators.ts';
-import { pagesOf } from './pagesOf.ts';
 
 /** Of the mean difference, on a page and where its annotations are. */
 const LIMIT = 2;

@@ -2,9 +2,9 @@ import type { StructureAction } from '../../app/shared/intake/fixCommands.ts';
 import { Layers } from '../inspect/Layers.ts';
 import { editContent } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
+import { resourceNamed } from '../pdf/objects.ts';
 import { editContents } from '../rewrite/editContents.ts';
 import { dropLayers } from './dropLayers.ts';
-import { groupsOf, resourceNamed } from './layerNames.ts';
 
 /**
  * Makes the crop marks that were added to a finished PDF part of its pages: preflight programs take out the layer of
@@ -19,7 +19,7 @@ export function mergeCropMarks(pdf: mupdf.PDFDocument): StructureAction[] {
   const isMerged = (layer: mupdf.PDFObject) => {
     const found = layers.find(layer);
     if (!found?.isPrinterMarks || found.isHidden) return false;
-    for (const group of groupsOf(layer)) merged.add(group);
+    for (const group of found.names.keys()) merged.add(group);
     return true;
   };
 

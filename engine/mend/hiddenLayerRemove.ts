@@ -2,16 +2,14 @@ import type { StructureAction } from '../../app/shared/intake/fixCommands.ts';
 import { Layers } from '../inspect/Layers.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf } from '../pdf/objects.ts';
+import { entriesOf, pagesOf, resourceNamed } from '../pdf/objects.ts';
 import { comparePages } from '../rewrite/comparePages.ts';
 import { editContents } from '../rewrite/editContents.ts';
 import { FixFailure } from '../rewrite/FixFailure.ts';
 import type { Revisions } from '../rewrite/Revisions.ts';
 import { dropLayers } from './dropLayers.ts';
-import { groupsOf, resourceNamed } from './layerNames.ts';
 import { failureOf, type MendedPart } from './MendedPart.ts';
 import { PAINTS } from './operators.ts';
-import { pagesOf } from './pagesOf.ts';
 
 /** Takes out what stands on layers that are not printed: some presses print them all the same. */
 export function removeHiddenLayers(revisions: Revisions): MendedPart {
@@ -59,17 +57,18 @@ function takeOut(pdf: mupdf.PDFDocument): StructureAction | undefined {
     return found.edits.length ? applyEdits(content, found.edits) : undefined;
   });
   if (!emptied.size) return undefined;
-  const unused = new Set([...emptied].filter((layer) => !layersOfAnnotations(pdf).has(layer)));
+  const stillUsed = layersOfAnnotations(pdf, layers);
+  const unused = new Set([...emptied].filter((layer) => !stillUsed.has(layer)));
   dropLayers(pdf, unused);
   const counts = { count: emptied.size, pages, regions, dos, ocgs: unused.size };
   return { fix: 'hidden_layer_remove', kind: 'hidden_layers_removed', ...counts };
 }
 
 /** They would show if their layer were gone from the list. */
-function layersOfAnnotations(pdf: mupdf.PDFDocument): Set<number> {
+function layersOfAnnotations(pdf: mupdf.PDFDocument, layers: Layers): Set<number> {
   const annotations = pagesOf(pdf).flatMap((page) => entriesOf(page.get('Annots')));
-  const layers = annotations.flatMap((annotation) => (annotation.isDictionary() ? [annotation.get('OC')] : []));
-  return new Set(layers.filter((layer) => layer.isDictionary()).flatMap(groupsOf));
+  const found = annotations.map((annotation) => annotation.isDictionary() && layers.find(annotation.get('OC')));
+  return new Set(found.flatMap((layer) => (layer ? [...layer.names.keys()] : [])));
 }
 
 interface Hidden {

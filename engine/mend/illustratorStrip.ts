@@ -1,7 +1,6 @@
 import type { StructureAction } from '../../app/shared/intake/fixCommands.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf } from '../pdf/objects.ts';
-import { pagesOf } from './pagesOf.ts';
+import { entriesOf, pagesOf } from '../pdf/objects.ts';
 
 /**
  * Takes out what Illustrator keeps in a page to open the file again as its own. It would show that in place of what

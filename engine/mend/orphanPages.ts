@@ -1,7 +1,6 @@
 import type { ReferencePlace, StructureAction } from '../../app/shared/intake/fixCommands.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf } from '../pdf/objects.ts';
-import { pagesOf } from './pagesOf.ts';
+import { entriesOf, pagesOf } from '../pdf/objects.ts';
 
 /** How many objects are pages. Those that no page tree leads to are left over from pages that were taken out. */
 export function countPageObjects(pdf: mupdf.PDFDocument): number {

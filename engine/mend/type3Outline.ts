@@ -1,6 +1,6 @@
 import type { StructureAction } from '../../app/shared/intake/fixCommands.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf } from '../pdf/objects.ts';
+import { entriesOf, identityOf } from '../pdf/objects.ts';
 import { comparePages, type PageDifference } from '../rewrite/comparePages.ts';
 import { editContents } from '../rewrite/editContents.ts';
 import { FixFailure } from '../rewrite/FixFailure.ts';
@@ -79,7 +79,7 @@ function outline(
 ): StructureAction | undefined {
   const fonts = new Map<number, Type3Font | FontWidths>();
   const fontOf = (object: mupdf.PDFObject) => {
-    const number = object.asIndirect() || -Number(object.pointer); // One that stands inside another has no number.
+    const number = identityOf(object);
     let font = fonts.get(number);
     if (!font)
       fonts.set(number, (font = isType3(object) ? new Type3Font(pdf, object, hasRoundWidths) : new FontWidths(object)));

@@ -1,4 +1,12 @@
 import type * as mupdf from './mupdf.ts';
+import type { PdfValue } from './values.ts';
+
+export function pagesOf(pdf: mupdf.PDFDocument): mupdf.PDFObject[] {
+  return Array.from({ length: pdf.countPages() }, (_, index) => pdf.findPage(index));
+}
+
+/** The object's number; one that stands inside another has none and is known by its place in memory. */
+export const identityOf = (object: mupdf.PDFObject) => object.asIndirect() || -Number(object.pointer);
 
 export const isForm = (object: mupdf.PDFObject) => object.isStream() && object.get('Subtype').toString() === '/Form';
 
@@ -6,6 +14,11 @@ export const isForm = (object: mupdf.PDFObject) => object.isStream() && object.g
 export function isSpotColor(space: mupdf.PDFObject): boolean {
   const kind = space.isArray() ? space.get(0).toString() : '';
   return kind === '/Separation' || kind === '/DeviceN';
+}
+
+/** What an operator's `/name` stands for; null where the resources have none of that name. */
+export function resourceNamed(resources: mupdf.PDFObject, kind: string, name: PdfValue | undefined): mupdf.PDFObject {
+  return resources.isDictionary() ? resources.get(kind, typeof name === 'string' ? name.slice(1) : '') : resources;
 }
 
 /** What a page's content names, and that of every form that it may draw. */

@@ -1,9 +1,9 @@
 import { applyEdits, type Edit, type Operation, readOperations } from '../../pdf/contentStream.ts';
 import * as mupdf from '../../pdf/mupdf.ts';
+import { resourceNamed } from '../../pdf/objects.ts';
 import { OwnNames } from '../../pdf/ownResources.ts';
 import { type PdfValue, writeNumbers } from '../../pdf/values.ts';
 import type { Piece } from '../../rewrite/editContents.ts';
-import { resourceNamed } from '../layerNames.ts';
 import type { FontWidths } from './FontWidths.ts';
 import { TextCursor } from './TextCursor.ts';
 import { Type3Font } from './Type3Font.ts';

@@ -1,6 +1,6 @@
 import { readOperations } from '../../pdf/contentStream.ts';
 import * as mupdf from '../../pdf/mupdf.ts';
-import { resourceNamed } from '../layerNames.ts';
+import { resourceNamed } from '../../pdf/objects.ts';
 
 const FARTHEST_MITER = 10;
 
