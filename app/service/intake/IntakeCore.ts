@@ -15,7 +15,7 @@ import { maskingLogger } from './maskPhones.ts';
 /** How often the user hears of the same trouble at most. */
 const NOTICE_PAUSE_MS = 600_000;
 
-/** What every step stands on: the settings of the moment, the jobs and their results, the locks, the user's ear. */
+/** What every step stands on: the settings of the moment, the jobs and their results, the locks, notices to the user. */
 export class IntakeCore {
   readonly mediator: ServiceMediator;
   readonly logger: ServiceConsole;

@@ -35,9 +35,8 @@ export function startIntakeProcess(env: NodeJS.ProcessEnv, ...given: Parameters<
       await r2.stop();
       process.exit();
     });`;
-  const options = { stdio: ['ignore', 'ignore', 'inherit'] as const, env: { ...process.env, ...env } };
   return spawn(process.execPath, ['--input-type=module', '-e', script], {
-    ...options,
+    env: { ...process.env, ...env },
     stdio: ['ignore', 'ignore', 'inherit'],
   });
 }

@@ -22,6 +22,13 @@ export interface ReceivedFile {
   batchNames?: readonly string[];
 }
 
+/** What every way on which files come in needs of the steps after it. */
+export interface StepsAfterArrival {
+  originalsPolicy(baseDir: string): Promise<OriginalsPolicy>;
+  /** Goes on with a file that has come to lie in its folder. */
+  receive(file: ReceivedFile): void;
+}
+
 /** A PDF or Illustrator file to be inspected. */
 export interface InspectionOrder
   extends Pick<ReceivedFile, 'targetDir' | 'contentCode' | 'submitId' | 'ref' | 'policy' | 'batchNames'> {

@@ -9,6 +9,11 @@ export interface WebAnswer {
   readonly text: string;
 }
 
+/** Whether the same request may be taken a little later; it got no status where nobody answered. */
+export function isWorthRepeating(status: number | null): boolean {
+  return status === null || status >= 500 || status === 408 || status === 429;
+}
+
 /** Every question to the web service is a record, and its answer is short. */
 export function postRecord(address: string, record: object): Promise<WebAnswer> {
   const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(record) };

@@ -3,6 +3,7 @@
  * Rows are built field by field, so that no file name or path of this computer can slip through.
  */
 import { isDirectId } from './directIntake.ts';
+import { localParts } from './localTime.ts';
 
 export interface IntakeRemoteRow {
   submit_id: string;
@@ -128,9 +129,8 @@ export function localStamp(ms: unknown): string {
   if (typeof ms !== 'number' || !(ms > 0)) return '';
   const time = new Date(ms);
   if (Number.isNaN(time.getTime())) return '';
-  const two = (part: number) => String(part).padStart(2, '0');
-  const date = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-');
-  return `${date} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(':')}`;
+  const { y, mo, d, hh, mi, ss } = localParts(time);
+  return `${y}-${mo}-${d} ${hh}:${mi}:${ss}`;
 }
 
 function record(value: unknown): Readonly<Record<string, unknown>> | null {

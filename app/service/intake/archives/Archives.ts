@@ -3,18 +3,18 @@ import { sanitizeFileName } from '../../../shared/intake/cleanNames.ts';
 import { isIntakePdfName } from '../../../shared/intake/madeNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { inTurns } from '../../base/inTurns.ts';
-import { inspectionOf } from '../downloads/dispatchFile.ts';
+import { inspectionOf } from '../dispatchFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { Originals } from '../originals/Originals.ts';
 import { intakeRecordPath } from '../records/inspectRecord.ts';
 import { refResultKey } from '../records/keys.ts';
 import type { ArchiveMember, InspectionOrder, ReceivedFile } from '../steps.ts';
 import { ArchiveStopped, reasonOf } from './ArchiveStopped.ts';
-import { wasUnpacked } from './archiveRecords.ts';
 import { finishArchive } from './finishArchive.ts';
 import { MemberFiles } from './MemberFiles.ts';
 import { countsOf, type OpenArchive, openArchive, unzipSummary } from './openArchive.ts';
 import { listArchive, type UnpackedFile, unpackArchive } from './unpackArchive.ts';
+import { wasUnpacked } from './wasUnpacked.ts';
 
 /** A new job sets off as much work again before others get their turn. */
 const ADDING_MS = 15;

@@ -2,8 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { basename, join } from 'node:path';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import type { PrintCopyState } from '../records/inspectRecord.ts';
-import type { PrintCopyNews } from '../report/printCopyItem.ts';
+import type { PrintCopyNews, PrintCopyState } from '../report/printCopyItem.ts';
 import { type CopyOrder, PrintCopyQueue, type RetryOutcome } from './PrintCopyQueue.ts';
 
 /** Numbers of jobs begin anew in every run: this tells whose they are. */

@@ -22,7 +22,7 @@ import { intakeSubdir } from '../folders/layout.ts';
 import { freeBytesNear } from '../freeBytes.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { directKey } from '../records/keys.ts';
-import type { ReceivedFile } from '../steps.ts';
+import type { StepsAfterArrival } from '../steps.ts';
 import { copyIntoBatch, removeTemporaryCopies } from './copyIntoBatch.ts';
 import { DirectBatches } from './DirectBatches.ts';
 import { DirectUsage } from './DirectUsage.ts';
@@ -31,12 +31,6 @@ import { directBase, directFolderName, managedFolders } from './directFolders.ts
 
 /** A new job sets off as much work again before others get their turn. */
 const ADDING_MS = 15;
-
-interface NextSteps {
-  originalsPolicy(baseDir: string): Promise<OriginalsPolicy>;
-  /** Goes on with a file that has come to lie in its folder. */
-  receive(file: ReceivedFile): void;
-}
 
 interface Batch {
   id: string;
@@ -63,7 +57,7 @@ export class DirectIntake {
 
   constructor(
     private readonly core: IntakeCore,
-    private readonly next: NextSteps,
+    private readonly next: StepsAfterArrival,
   ) {
     this.batches = new DirectBatches(core);
     this.#usage = new DirectUsage(core, this.batches);

@@ -8,24 +8,18 @@ import { intakeReceiveName } from '../../../shared/intake/receivedNames.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
+import { TaskPool } from '../../../shared/TaskPool.ts';
 import type { CustomerFolders } from '../folders/CustomerFolders.ts';
 import { uniqueIntakeName } from '../folders/freeNames.ts';
 import { writeIntakeMemo } from '../folders/memoFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { intakeResultKey } from '../records/keys.ts';
-import { Semaphore } from '../Semaphore.ts';
-import type { ReceivedFile } from '../steps.ts';
+import type { StepsAfterArrival } from '../steps.ts';
 import { type AnnouncedFile, announcedFile } from './announcedFile.ts';
 import { fetchPart } from './fetchPart.ts';
 import { moveIntoFolder } from './moveIntoFolder.ts';
 import { fetchPending } from './pendingFiles.ts';
 import { reportIntakeStatus } from './reportIntakeStatus.ts';
-
-interface NextSteps {
-  originalsPolicy(baseDir: string): Promise<OriginalsPolicy>;
-  /** Goes on with a file that has come to lie in its folder. */
-  receive(file: ReceivedFile): void;
-}
 
 interface Download extends AnnouncedFile {
   jobId: string;
@@ -50,7 +44,7 @@ interface Claim {
 
 /** Brings the files that customers upload into their folders. */
 export class CustomerDownloads {
-  readonly #slots = new Semaphore(config.intakeMaxConcurrent);
+  readonly #slots = new TaskPool(config.intakeMaxConcurrent);
   readonly #claims = new Map<string, Claim>();
   /** A list that was asked for before that may still name them. */
   #storedSinceAsked = new Set<string>();
@@ -60,7 +54,7 @@ export class CustomerDownloads {
   constructor(
     private readonly core: IntakeCore,
     private readonly folders: CustomerFolders,
-    private readonly next: NextSteps,
+    private readonly next: StepsAfterArrival,
   ) {}
 
   /** Done when the download has ended. */

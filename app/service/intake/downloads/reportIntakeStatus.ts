@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/errors.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { reportToWeb } from './webReport.ts';
+import { reportToWeb } from '../reportToWeb.ts';
 
 /** Tells the web service how far one of its files is, and answers whether it knows. A lost report does not stop the file. */
 export async function reportIntakeStatus(

@@ -168,10 +168,13 @@ async function scanOrderFolder(parent: string, { name, who, tel4 }: OrderIdentit
 
 const MOST_SIBLINGS = 20;
 
+export interface PriorFolder {
+  folder: string;
+  where: 'parent' | 'reaccept';
+}
+
 /** The folders that hold what the customer sent before he was asked to send it again, the newest first. */
-export async function reacceptPriorFolders(
-  targetDir: string,
-): Promise<{ folder: string; where: 'parent' | 'reaccept' }[]> {
+export async function reacceptPriorFolders(targetDir: string): Promise<PriorFolder[]> {
   const own = basename(targetDir).normalize('NFC');
   if (!isReacceptDirName(own)) return [];
   const parent = dirname(targetDir);

@@ -9,6 +9,7 @@ import { isSubfolder } from '../../../shared/intake/originals.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { replaceFile } from '../../base/files.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
+import type { PriorFolder } from '../folders/CustomerFolders.ts';
 import { readRecord } from '../records/recordFile.ts';
 
 const MOST_ITEMS = 500;
@@ -35,11 +36,6 @@ export interface EarlierFile extends Pick<ReceivedItem, 'name' | 'at' | 'submitt
   source: 'index' | 'scan';
   /** Where it lies, when it is another folder. */
   where?: PriorFolder['where'];
-}
-
-export interface PriorFolder {
-  folder: string;
-  where: 'parent' | 'reaccept';
 }
 
 /** The usual pieces take twice the time. */

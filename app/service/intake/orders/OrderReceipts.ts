@@ -6,8 +6,8 @@ import { KeyedQueue, SerialQueue } from '../../../shared/serial.ts';
 import { fileExists } from '../../base/files.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
-import { reportToWeb } from '../downloads/webReport.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
+import { reportToWeb } from '../reportToWeb.ts';
 
 interface Receipt {
   qk_id: string;

@@ -9,7 +9,7 @@ import { runtime } from '../../base/runtime.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { uniqueFileName } from '../folders/freeNames.ts';
 import { readRecord } from '../records/recordFile.ts';
-import { unlessBusy } from './putAside.ts';
+import { failureCode, unlessBusy } from './putAside.ts';
 import { removeEmptyFolders } from './removeEmptyFolders.ts';
 import { daysOf, type RetentionManifestEntry, readManifest, writeManifest } from './retentionManifest.ts';
 import type { StashResult, TemporaryHolding } from './TemporaryHolding.ts';
@@ -291,6 +291,5 @@ function dayAfter(now: number, days: number): string {
 
 function codeAndText(error: unknown): { code: string; error: string } {
   const { code } = error as NodeJS.ErrnoException;
-  const kinds: Record<string, string> = { EBUSY: 'busy', EPERM: 'busy', EACCES: 'busy', ENOENT: 'missing' };
-  return { code: kinds[code ?? ''] ?? 'error', error: code ?? messageOf(error) };
+  return { code: failureCode(error), error: code ?? messageOf(error) };
 }

@@ -105,7 +105,7 @@ export async function unlessBusy<T>(task: () => Promise<T>): Promise<T> {
   return task();
 }
 
-function failureCode(error: unknown): 'busy' | 'missing' | 'error' {
+export function failureCode(error: unknown): 'busy' | 'missing' | 'error' {
   const code = (error as NodeJS.ErrnoException).code ?? '';
   if (['EBUSY', 'EPERM', 'EACCES'].includes(code)) return 'busy';
   return code === 'ENOENT' ? 'missing' : 'error';

@@ -32,7 +32,7 @@ export function changeFolderLines(
 ): Promise<string | null> {
   return core.withFolderLock(folder, async () => {
     const lines = await readFolderLines(folder);
-    if (change(lines) === false) return null;
+    if (!change(lines)) return null;
     await writeRecord(inspectFolderIndexPath(folder), lines);
     return writeInspectReport(core, lines);
   });

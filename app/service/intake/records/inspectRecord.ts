@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { localParts } from '../../../shared/intake/localTime.ts';
 import { type PlacementOutcome, type PlacementRecord, placementRecord } from '../../../shared/intake/placement.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import type { PrintCopyState } from '../report/printCopyItem.ts';
 import type { ArchiveMember } from '../steps.ts';
 import { intakeInspectDir, intakeKey } from './keys.ts';
 import { readRecord, writeRecord } from './recordFile.ts';
@@ -47,8 +48,6 @@ export interface InspectRecord {
   /** Added later by those who send it, copy it, or make outlines of it. */
   [later: string]: unknown;
 }
-
-export type PrintCopyState = 'ok' | 'skipped_danger' | 'failed' | 'off' | 'skipped_ai' | 'skipped_ai_pdf_sibling';
 
 export interface InspectedFile {
   /** Where the file was received. */

@@ -1,6 +1,8 @@
+export type PrintCopyState = 'ok' | 'skipped_danger' | 'failed' | 'off' | 'skipped_ai' | 'skipped_ai_pdf_sibling';
+
 /** What came of the copy in the shop's print folder. */
 export interface PrintCopyNews {
-  status: 'ok' | 'skipped_danger' | 'failed' | 'off' | 'skipped_ai' | 'skipped_ai_pdf_sibling';
+  status: PrintCopyState;
   name?: string | null;
   /** A code of the queue that delivers copies. */
   error?: string | null;

@@ -10,7 +10,7 @@ import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { changeInspectRecord } from '../records/inspectRecord.ts';
 import { intakeInspectDir } from '../records/keys.ts';
-import { postRecord } from '../webRequest.ts';
+import { isWorthRepeating, postRecord } from '../webRequest.ts';
 import { buildInspectPayload } from './inspectPayload.ts';
 import { mergeSendReasons, type ResendReason, resendReasonFor, type SendReason } from './sendReasons.ts';
 import { type Fields, fields } from './shapes.ts';
@@ -181,10 +181,8 @@ const isAccepted = ({ status }: PostOutcome) => status !== null && status >= 200
 async function post(payload: object): Promise<PostOutcome> {
   for (let attempt = 0; ; attempt++) {
     const outcome = await postOnce(payload);
-    const { status } = outcome;
-    const mayPass = status === null || status >= 500 || status === 408 || status === 429;
     const pause = config.reportRetryMs[attempt];
-    if (!mayPass || pause === undefined) return outcome;
+    if (!isWorthRepeating(outcome.status) || pause === undefined) return outcome;
     await wait(pause);
   }
 }

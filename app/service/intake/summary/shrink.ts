@@ -7,9 +7,9 @@ const MAX_BODY_BYTES = 60 * 1024;
 const SHORT = 20;
 
 /** Leaves out the bulkiest lists, one after another, until the summary is small enough. */
-export function shrink(payload: Changing): boolean {
+export function shrink(payload: Changing): void {
   const isTooLong = () => Buffer.byteLength(JSON.stringify(payload)) > MAX_BODY_BYTES;
-  if (!isTooLong()) return false;
+  if (!isTooLong()) return;
   const findings = list((payload['result'] as Fields | undefined)?.['findings']) as readonly Changing[];
   const steps = [
     () => delete (fields(payload['fontfix']) as Changing | null)?.['fonts'],
@@ -23,7 +23,6 @@ export function shrink(payload: Changing): boolean {
     if (!isTooLong()) break;
   }
   payload['shrunk'] = true;
-  return true;
 }
 
 function countFonts(finding: Changing): void {

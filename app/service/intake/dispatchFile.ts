@@ -1,5 +1,5 @@
 import { extname } from 'node:path';
-import type { InspectionOrder, ReceivedFile } from '../steps.ts';
+import type { InspectionOrder, ReceivedFile } from './steps.ts';
 
 export interface FileRoads {
   inspect(order: InspectionOrder): void;

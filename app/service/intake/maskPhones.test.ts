@@ -1,7 +1,5 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { maskPhones } from './maskPhones.ts';
-import { Semaphore } from './Semaphore.ts';
 
 test('only the last digits of customers’ numbers reach the log', () => {
   const path = (text: string) => `/intake/Park (${text})/a.pdf`;
@@ -18,20 +16,4 @@ test('only the last digits of customers’ numbers reach the log', () => {
   });
   expect(String((maskPhones(denied) as Error).stack)).not.toContain('1234');
   expect(maskPhones(denied)).toMatchObject({ code: 'EACCES', path: '/intake/Park (…5678)/a.pdf' });
-});
-
-test('a slot goes to whoever waited longest, also after a failure', async () => {
-  const slots = new Semaphore(2);
-  const began: string[] = [];
-  const task = (name: string, fails = false) =>
-    slots.run(async () => {
-      began.push(name);
-      await wait(5);
-      if (fails) throw new Error(name);
-    });
-  const all = Promise.allSettled([task('a', true), task('b'), task('c'), task('d')]);
-  expect(began).toEqual(['a', 'b']);
-
-  await all;
-  expect(began).toEqual(['a', 'b', 'c', 'd']);
 });

@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { messageOf } from '../../../shared/errors.ts';
-import { config } from '../../../shared/mediator/Config.ts';
-import type { ServiceConsole } from '../../base/Service.ts';
-import { postRecord } from '../webRequest.ts';
+import { messageOf } from '../../shared/errors.ts';
+import { config } from '../../shared/mediator/Config.ts';
+import type { ServiceConsole } from '../base/Service.ts';
+import { isWorthRepeating, postRecord } from './webRequest.ts';
 
 const LONGEST_REPLY = 300;
 
@@ -27,9 +27,8 @@ export async function reportToWeb(
       return true;
     }
     const reason = failed ? `네트워크 ${answer.error}` : `HTTP ${answer.status}`;
-    const mayPass = failed || answer.status >= 500 || [408, 429].includes(answer.status);
     const wait = pauses[attempt - 1];
-    if (!mayPass || wait === undefined) {
+    if (!isWorthRepeating(failed ? null : answer.status) || wait === undefined) {
       const body = failed ? undefined : answer.text.slice(0, LONGEST_REPLY);
       logger.error(`[R2Service] ${name} 보고 실패(${reason}):`, { ...facts, url: address, attempts: attempt, body });
       return false;
