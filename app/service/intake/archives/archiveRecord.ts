@@ -14,6 +14,10 @@ export interface MemberRecord {
   ai_pdf_sibling?: object;
 }
 
+export function isMemberRecord(value: unknown): value is MemberRecord {
+  return typeof value === 'object' && value !== null;
+}
+
 type Fields = Readonly<Record<string, unknown>>;
 type Finding = Fields & { code: string; level: string };
 type StageRecord = Fields & { status?: string };

@@ -13,7 +13,7 @@ import { refResultKey } from '../records/keys.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
 import { reasonOf } from './ArchiveStopped.ts';
 import { archiveOutcome } from './archiveCodes.ts';
-import { aggregateArchiveRecord, type MemberRecord } from './archiveRecord.ts';
+import { aggregateArchiveRecord, isMemberRecord, type MemberRecord } from './archiveRecord.ts';
 import { archiveReportBlock } from './archiveReport.ts';
 import { countsOf, type OpenArchive, unzipSummary } from './openArchive.ts';
 
@@ -96,10 +96,6 @@ async function keepRecord(core: IntakeCore, archive: OpenArchive, placement: Pla
   const path = intakeRecordPath(contentCode, zip.filePath, startedAt);
   await core.withRecordLock(path, () => writeRecord(path, record));
   return path;
-}
-
-function isMemberRecord(value: unknown): value is MemberRecord {
-  return typeof value === 'object' && value !== null;
 }
 
 function reportOn(core: IntakeCore, archive: OpenArchive, placement: PlacementOutcome): Promise<string | null> {

@@ -1,6 +1,6 @@
 import type { IntakeCore } from '../IntakeCore.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
-import { type ArchiveRecord, aggregatePrintCopy, type MemberRecord } from './archiveRecord.ts';
+import { type ArchiveRecord, aggregatePrintCopy, isMemberRecord } from './archiveRecord.ts';
 
 /**
  * Brings the print copies of an archive's files into its own record. Answers whether anything changed; nothing does while
@@ -12,7 +12,7 @@ export function refreshArchiveRecord(core: IntakeCore, path: string): Promise<bo
     if (!record) return false;
     const copies: (string | undefined)[] = [];
     for (const member of record.local['member_records'] as readonly string[]) {
-      copies.push((await readRecord(member, isMember).catch(() => null))?.print_copy);
+      copies.push((await readRecord(member, isMemberRecord).catch(() => null))?.print_copy);
     }
     const print_copy = aggregatePrintCopy(copies);
     if (print_copy === record.print_copy) return false;
@@ -23,8 +23,4 @@ export function refreshArchiveRecord(core: IntakeCore, path: string): Promise<bo
 
 function isArchiveRecord(value: unknown): value is ArchiveRecord {
   return Array.isArray((value as Partial<ArchiveRecord> | null)?.local?.['member_records']);
-}
-
-function isMember(value: unknown): value is MemberRecord {
-  return typeof value === 'object' && value !== null;
 }

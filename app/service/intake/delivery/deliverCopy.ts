@@ -1,7 +1,8 @@
 import { access, copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { join } from 'node:path';
 import { answerWithin } from '../../../shared/timeLimit.ts';
 import { moveIfFree, reserveFile } from '../../base/deliverFile.ts';
+import { comparableName, numberedName } from '../folders/freeNames.ts';
 
 /** A share that is gone can take minutes to say so. */
 const ACCESS_TIMEOUT_MS = 5000;
@@ -39,21 +40,15 @@ export async function deliverCopy(
   if (!status.isDirectory()) throw new DeliveryError('not_dir');
   const folder = subfolder ? await answerWithin(ACCESS_TIMEOUT_MS, subfolder(destination)) : destination;
 
-  const taken = new Set((await readdir(folder)).map((each) => each.normalize('NFC').toLowerCase()));
+  const taken = new Set((await readdir(folder)).map(comparableName));
   const endings = ['', '.part', ...(sidecar ? [sidecar.ending] : [])];
-  for (const candidate of candidates(name)) {
-    if (endings.some((ending) => taken.has((candidate + ending).normalize('NFC').toLowerCase()))) continue;
+  for (let number = 0; number < MOST_NAMES; number += 1) {
+    const candidate = numberedName(name, number);
+    if (endings.some((ending) => taken.has(comparableName(candidate + ending)))) continue;
     const dest = join(folder, candidate);
     if (await place(src, dest, sidecar)) return { name: candidate, dest };
   }
   throw new DeliveryError('name_exhausted');
-}
-
-function* candidates(name: string): Generator<string> {
-  yield name;
-  const ext = extname(name);
-  const stem = name.slice(0, name.length - ext.length);
-  for (let number = 1; number < MOST_NAMES; number += 1) yield `${stem} (${number})${ext}`;
 }
 
 /** False: somebody else took the name meanwhile. */

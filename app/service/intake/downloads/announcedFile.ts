@@ -1,7 +1,6 @@
-import { createHash } from 'node:crypto';
 import { announced, intakeText } from '../../../shared/intake/announcement.ts';
 import { getDownloadFileName, sanitizeFileName } from '../../../shared/intake/cleanNames.ts';
-import { intakeKey } from '../records/keys.ts';
+import { intakeKey, keyOfFacts } from '../records/keys.ts';
 
 /** One of a customer's files that the web service holds for us. */
 export interface AnnouncedFile {
@@ -29,7 +28,7 @@ export function announcedFile(source: Readonly<Record<string, unknown>>): Announ
   const fileName = text('file_name');
   return {
     signedUrl,
-    key: contentCode ? intakeKey(contentCode) : hashOf(submitId, text('key', 'downloadKey'), fileName),
+    key: contentCode ? intakeKey(contentCode) : keyOfFacts(submitId, text('key', 'downloadKey'), fileName),
     contentCode,
     submitId,
     cleanName: sanitizeFileName(fileName) || getDownloadFileName(signedUrl, source),
@@ -38,9 +37,4 @@ export function announcedFile(source: Readonly<Record<string, unknown>>): Announ
     memo: intakeText(announced(source, 'memo')),
     qkId: text('qk_id'),
   };
-}
-
-/** A name alone is none: little is left of a Korean one, and then two files would have the same key. */
-function hashOf(...facts: unknown[]): string {
-  return createHash('sha256').update(JSON.stringify(facts)).digest('hex').slice(0, 32);
 }

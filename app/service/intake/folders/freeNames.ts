@@ -2,8 +2,8 @@ import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { finalFixName, isAiName, isIntakePdfName, outlineNamesOf } from '../../../shared/intake/madeNames.ts';
-import { isSubfolder } from '../../../shared/intake/originals.ts';
 import { inTurns } from '../../base/inTurns.ts';
+import { subdirsAside } from '../originals/customerSubdir.ts';
 
 /**
  * The name, or the first numbered one that nothing in the folder has, with the given ending either. Only the move lock
@@ -11,7 +11,10 @@ import { inTurns } from '../../base/inTurns.ts';
  */
 export async function uniqueFileName(folder: string, name: string, ending = ''): Promise<string> {
   const taken = namesOf(await entriesOf(folder));
-  return firstFree(name, (candidate) => taken.has(keyOf(candidate)) || taken.has(keyOf(candidate + ending)));
+  return firstFree(
+    name,
+    (candidate) => taken.has(comparableName(candidate)) || taken.has(comparableName(candidate + ending)),
+  );
 }
 
 /**
@@ -27,18 +30,17 @@ export async function uniqueIntakeName(folder: string, name: string, own?: strin
 export async function uniqueIntakeNames(folder: string, names: readonly string[], own?: string): Promise<string[]> {
   const entries = await entriesOf(folder);
   const here = namesOf(entries);
-  const aside = entries.filter(
-    (entry) => entry.isDirectory() && (isSubfolder('originals', entry.name) || isSubfolder('problem', entry.name)),
-  );
+  const aside = subdirsAside(entries);
   const putAside = namesOf((await Promise.all(aside.map((entry) => entriesOf(join(folder, entry.name))))).flat());
   const isTaken = (name: string) =>
-    name !== own && ([name, ...relativesOf(name)].some((each) => here.has(keyOf(each))) || putAside.has(keyOf(name)));
+    name !== own &&
+    ([name, ...relativesOf(name)].some((each) => here.has(comparableName(each))) || putAside.has(comparableName(name)));
 
   const free: string[] = [];
   const turn = inTurns();
   for (const name of names) {
     free.push(firstFree(name, isTaken));
-    here.add(keyOf(free.at(-1)!));
+    here.add(comparableName(free.at(-1)!));
     await turn();
   }
   return free;
@@ -52,11 +54,16 @@ function relativesOf(name: string): string[] {
 }
 
 function firstFree(name: string, isTaken: (candidate: string) => boolean): string {
-  const ext = extname(name);
-  const stem = name.slice(0, name.length - ext.length);
   let free = name;
-  for (let number = 1; isTaken(free); number += 1) free = `${stem} (${number})${ext}`;
+  for (let number = 1; isTaken(free); number += 1) free = numberedName(name, number);
   return free;
+}
+
+/** "name (2).pdf"; with 0 the name itself. */
+export function numberedName(name: string, number: number): string {
+  if (number === 0) return name;
+  const ext = extname(name);
+  return `${name.slice(0, name.length - ext.length)} (${number})${ext}`;
 }
 
 async function entriesOf(folder: string): Promise<Dirent[]> {
@@ -68,7 +75,7 @@ async function entriesOf(folder: string): Promise<Dirent[]> {
   }
 }
 
-const namesOf = (entries: readonly Dirent[]) => new Set(entries.map(({ name }) => keyOf(name)));
+const namesOf = (entries: readonly Dirent[]) => new Set(entries.map(({ name }) => comparableName(name)));
 
 /** On Windows and macOS two names that differ in nothing else are one. */
-const keyOf = (name: string) => name.normalize('NFC').toLowerCase();
+export const comparableName = (name: string) => name.normalize('NFC').toLowerCase();

@@ -4,6 +4,7 @@ import { messageOf } from '../../../shared/errors.ts';
 import { intakeText } from '../../../shared/intake/announcement.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import { numberedName } from './freeNames.ts';
 
 const MOST_CHARACTERS = 10_000;
 const MOST_MEMOS = 100;
@@ -34,12 +35,12 @@ export async function writeIntakeMemo(
   const content = intakeMemoContent(memo);
   if (!content) return null;
   const { hh, mi, ss } = submissionTime(submittedAt);
-  const stem = `_memo_${hh}${mi}${ss}`;
+  const name = `_memo_${hh}${mi}${ss}.txt`;
   try {
     return await core.withMoveLock(async () => {
       await mkdir(targetDir, { recursive: true });
       for (let number = 0; number < MOST_MEMOS; number += 1) {
-        const path = join(targetDir, `${stem}${number ? ` (${number})` : ''}.txt`);
+        const path = join(targetDir, numberedName(name, number));
         const there = await contentOf(path);
         if (there === null) await writeWhole(path, content);
         if (there === null || there === content) return path;

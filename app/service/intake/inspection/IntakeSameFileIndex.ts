@@ -5,11 +5,11 @@ import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { isIntakePdfName, isQkOutputName } from '../../../shared/intake/madeNames.ts';
-import { isSubfolder } from '../../../shared/intake/originals.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { replaceFile } from '../../base/files.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import type { PriorFolder } from '../folders/CustomerFolders.ts';
+import { subdirsAside } from '../originals/customerSubdir.ts';
 import { readRecord } from '../records/recordFile.ts';
 
 const MOST_ITEMS = 500;
@@ -138,9 +138,7 @@ interface FileToFind extends FileContent {
 /** For files that came before there was a list. Only those are read that have the same size and are older. */
 async function scan(folder: string, file: FileToFind, listed: ReadonlySet<string>): Promise<EarlierFile | null> {
   const entries = await entriesOf(folder);
-  const aside = entries.filter(
-    (entry) => entry.isDirectory() && (isSubfolder('originals', entry.name) || isSubfolder('problem', entry.name)),
-  );
+  const aside = subdirsAside(entries);
   const candidates = entries.filter(({ name }) => !listed.has(name)).map((entry) => ({ entry, folder }));
   for (const { name } of aside) {
     const subfolder = join(folder, name);

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { announced } from '../../../shared/intake/announcement.ts';
 import { getDownloadFileName } from '../../../shared/intake/cleanNames.ts';
 import type { OrderSidecar } from '../../../shared/jobs.ts';
 import { nestUnitOfQueue } from '../../../shared/sticker/qkQueue.ts';
+import { keyOfFacts } from '../records/keys.ts';
 
 type Message = Readonly<Record<string, unknown>>;
 
@@ -29,10 +29,7 @@ export function announcedOrder(message: Message, heardAt: number): AnnouncedOrde
   const file = URL.canParse(signedUrl) ? new URL(signedUrl).pathname : signedUrl;
   return {
     signedUrl,
-    key: `order-${createHash('sha256')
-      .update(JSON.stringify([orderCode, file]))
-      .digest('hex')
-      .slice(0, 32)}`,
+    key: `order-${keyOfFacts(orderCode, file)}`,
     orderCode,
     qkId: textOf(announced(message, 'qk_id')) || null,
     fileName,

@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
@@ -6,6 +7,13 @@ import { isSubfolder, type SubfolderKind, subdirNameFor } from '../../../shared/
 export interface CustomerSubdir {
   dir: string;
   name: string;
+}
+
+/** Those of a customer's folder into which received files are put aside. */
+export function subdirsAside(entries: readonly Dirent[]): Dirent[] {
+  return entries.filter(
+    (entry) => entry.isDirectory() && (isSubfolder('originals', entry.name) || isSubfolder('problem', entry.name)),
+  );
 }
 
 /** The subfolder of a customer's folder, in whichever language it was named; null when there is none. */

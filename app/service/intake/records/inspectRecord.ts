@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { localParts } from '../../../shared/intake/localTime.ts';
 import { type PlacementOutcome, type PlacementRecord, placementRecord } from '../../../shared/intake/placement.ts';
@@ -79,7 +80,18 @@ export function intakeRecordPath(contentCode: string | null, pdfPath: string, at
   const { y, mo } = localParts(at);
   const ofPath = () => createHash('sha1').update(pdfPath).digest('hex').slice(0, 16);
   const name = id || (contentCode ? intakeKey(contentCode) : ofPath());
-  return join(intakeInspectDir(), 'records', `${y}-${mo}`, `${name}.json`);
+  return join(recordsDir(), `${y}-${mo}`, `${name}.json`);
+}
+
+/** The folders of all records, or of those from that month ('YYYY-MM') on, the oldest first. */
+export async function recordFolders(monthFrom = ''): Promise<string[]> {
+  const names = await readdir(recordsDir()).catch(() => []);
+  const months = names.filter((name) => /^\d{4}-\d\d$/.test(name) && name >= monthFrom).sort();
+  return months.map((month) => join(recordsDir(), month));
+}
+
+function recordsDir(): string {
+  return join(intakeInspectDir(), 'records');
 }
 
 /** In place of what is known of an earlier inspection. */

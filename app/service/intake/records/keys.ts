@@ -11,6 +11,11 @@ export function intakeKey(value: unknown): string {
   return text.replace(/[^\w-]/g, '_').slice(0, 80);
 }
 
+/** Of a file that has no id. Its name alone would not do: `intakeKey` leaves little of a Korean one. */
+export function keyOfFacts(...facts: unknown[]): string {
+  return createHash('sha256').update(JSON.stringify(facts)).digest('hex').slice(0, 32);
+}
+
 /** Of a submission's results. Without its id they go by their folder; null when there is neither. */
 export function intakeResultKey(submitId: string | null | undefined, folder: string | null | undefined): string | null {
   if (submitId) return intakeKey(submitId);

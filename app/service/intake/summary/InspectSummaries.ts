@@ -8,8 +8,7 @@ import { answerWithin } from '../../../shared/timeLimit.ts';
 import { buildTag, getBuildInfo } from '../../base/buildInfo.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { changeInspectRecord } from '../records/inspectRecord.ts';
-import { intakeInspectDir } from '../records/keys.ts';
+import { changeInspectRecord, recordFolders } from '../records/inspectRecord.ts';
 import { isWorthRepeating, postRecord } from '../webRequest.ts';
 import { buildInspectPayload } from './inspectPayload.ts';
 import { mergeSendReasons, type ResendReason, resendReasonFor, type SendReason } from './sendReasons.ts';
@@ -199,12 +198,10 @@ async function postOnce(payload: object): Promise<PostOutcome> {
 async function recordsToSend(): Promise<string[]> {
   const oldest = Date.now() - RESEND_DAYS * 86_400_000;
   const { y, mo } = localParts(new Date(oldest));
-  const root = join(intakeInspectDir(), 'records');
-  const months = (await names(root)).filter((name) => /^\d{4}-\d\d$/.test(name) && name >= `${y}-${mo}`).sort();
   const waiting: { path: string; at: number }[] = [];
-  for (const month of months) {
-    for (const name of await names(join(root, month))) {
-      const path = join(root, month, name);
+  for (const folder of await recordFolders(`${y}-${mo}`)) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      const path = join(folder, name);
       const record = name.endsWith('.json') ? await readJson(path) : null;
       const at = Date.parse(String(record?.['inspected_at']));
       if (record && at >= oldest && isToSend(record)) waiting.push({ path, at });
@@ -221,8 +218,6 @@ function isToSend(record: Fields): boolean {
   const tries = Number(server[isChanged ? 'resend_failures' : 'attempts'] ?? 0);
   return (isChanged || !server['sent_at']) && tries < MOST_ATTEMPTS && !PERMANENT_ERRORS.includes(server['last_error']);
 }
-
-const names = (folder: string) => readdir(folder).catch(() => []);
 
 async function readJson(path: string): Promise<Fields | null> {
   try {
