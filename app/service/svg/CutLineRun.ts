@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { JobRow } from '../../shared/jobs.ts';
+import { KeyedQueue } from '../../shared/serial.ts';
 import { fileExists } from '../base/files.ts';
 import type { ServiceContext } from '../base/Service.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
@@ -30,6 +31,7 @@ export class CutLineRun {
   /** Only these parts are judged: the ones that come in later belong to the next run. */
   readonly #scope = new Set<string>();
   readonly #recorded: Promise<void>[] = [];
+  readonly #records = new KeyedQueue();
   /** How many of them had been there when outlines were last made. */
   #outlined = 0;
   #outlines: Promise<void> | null = null;
@@ -111,14 +113,17 @@ export class CutLineRun {
     };
   }
 
-  async #record(jobId: string, message: EngineMessage): Promise<void> {
+  /** What is said last of a part counts: a second try may report it again. */
+  #record(jobId: string, message: EngineMessage): Promise<void> {
     this.#scope.add(jobId);
-    try {
-      if (message.ok) await this.#recordCutLine(jobId, message);
-      else if (message.ok === false) await this.#recordFailure(jobId, message.error ?? '');
-    } catch (error) {
-      this.context.logger.warn(`[SvgService] Job ${jobId} keeps its mark: ${messageOf(error)}`);
-    }
+    return this.#records.run(jobId, async () => {
+      try {
+        if (message.ok) await this.#recordCutLine(jobId, message);
+        else if (message.ok === false) await this.#recordFailure(jobId, message.error ?? '');
+      } catch (error) {
+        this.context.logger.warn(`[SvgService] Job ${jobId} keeps its mark: ${messageOf(error)}`);
+      }
+    });
   }
 
   async #recordCutLine(jobId: string, message: EngineMessage): Promise<void> {
