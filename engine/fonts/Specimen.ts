@@ -1,8 +1,8 @@
 import * as mupdf from '../pdf/mupdf.ts';
-import { drawWithSecondReader } from '../pdf/pdfium.ts';
+import { drawInGray } from '../pdf/pdfium.ts';
 
 /** A letter of a font file, drawn without any document. */
-export interface SampleGlyph {
+interface SampleGlyph {
   glyph: number;
   /** How far it is pressed together. */
   scale: number;
@@ -49,7 +49,7 @@ export function drawWithBothReaders(
       return pixelsOf(picture);
     });
     const saved = pdf.saveToBuffer('compress');
-    const second = [...drawWithSecondReader(saved.asUint8Array().slice())];
+    const second = [...drawInGray(saved.asUint8Array().slice())];
     saved.destroy();
     return { first, second };
   } finally {

@@ -66,17 +66,15 @@ function sizeOf(document: number, page: number): [width: number, height: number]
   return sides;
 }
 
-const TO_DRAW = ['FPDF_LoadPage', 'FPDFBitmap_Create', 'FPDFBitmap_GetBuffer', 'FPDF_RenderPageBitmap'];
+const TO_DRAW = ['FPDF_LoadPage', 'FPDFBitmap_CreateEx', 'FPDFBitmap_GetBuffer', 'FPDF_RenderPageBitmap'];
 
 /** The functions that a build of the library lacks, without which it can't draw pages. */
 export const missingToDraw = () => TO_DRAW.filter((name) => !(name in library.pdfium.wasmExports));
 
-/** As it is printed, annotations included. */
-const AS_PRINTED = 0x01 | 0x800;
 const WHITE = 0xffffffff;
 
 /** A part of a page, as wide as that. */
-export interface Strip {
+interface Strip {
   /** Pixels per point. */
   scale: number;
   /** In pixels. */
@@ -84,11 +82,41 @@ export interface Strip {
   height: number;
 }
 
+/** Kinds of pictures, as the library numbers them, with what it draws of a page. */
+const IN_GRAY = { format: 1, flags: 0 };
+/** As it is printed, annotations included. */
+const AS_PRINTED = { format: 3, flags: 0x01 | 0x800 };
+
 export interface SecondPicture {
   width: number;
   height: number;
   /** Blue, green, red and a byte without meaning. Valid until the next picture is drawn. */
   pixels: Uint8Array;
+}
+
+/** `use` gets the pixels line by line, each line `lineLength` bytes after the one before. */
+function drawPage<Result>(
+  document: number,
+  index: number,
+  { scale, top, height }: Strip,
+  { format, flags }: typeof AS_PRINTED,
+  use: (pixels: Uint8Array, width: number, lineLength: number) => Result,
+): Result {
+  const [width, wholeHeight] = sizeOf(document, index).map((side) => Math.ceil(side * scale)) as [number, number];
+  const page = library.FPDF_LoadPage(document, index);
+  if (!page) throw new Error('The second reader cannot read the page');
+  const bitmap = library.FPDFBitmap_CreateEx(width, height, format, 0, 0);
+  try {
+    if (!bitmap) throw new Error('The second reader has no memory for the picture');
+    library.FPDFBitmap_FillRect(bitmap, 0, 0, width, height, WHITE);
+    library.FPDF_RenderPageBitmap(bitmap, page, 0, -top, width, wholeHeight, 0, flags);
+    const start = library.FPDFBitmap_GetBuffer(bitmap);
+    const lineLength = library.FPDFBitmap_GetStride(bitmap);
+    return use(library.pdfium.HEAPU8.subarray(start, start + lineLength * height), width, lineLength);
+  } finally {
+    if (bitmap) library.FPDFBitmap_Destroy(bitmap);
+    library.FPDF_ClosePage(page);
+  }
 }
 
 /** A document whose pages the second reader draws. */
@@ -110,22 +138,10 @@ export class SecondDocument {
     return sizeOf(this.#opened.document, page);
   }
 
-  draw<Result>(index: number, { scale, top, height }: Strip, use: (picture: SecondPicture) => Result): Result {
-    const [pageWidth, pageHeight] = this.sizeOf(index);
-    const [width, wholeHeight] = [Math.ceil(pageWidth * scale), Math.ceil(pageHeight * scale)];
-    const page = library.FPDF_LoadPage(this.#opened.document, index);
-    if (!page) throw new Error('The second reader cannot read the page');
-    const bitmap = library.FPDFBitmap_Create(width, height, 0);
-    try {
-      if (!bitmap) throw new Error('The second reader has no memory for the picture');
-      library.FPDFBitmap_FillRect(bitmap, 0, 0, width, height, WHITE);
-      library.FPDF_RenderPageBitmap(bitmap, page, 0, -top, width, wholeHeight, 0, AS_PRINTED);
-      const start = library.FPDFBitmap_GetBuffer(bitmap);
-      return use({ width, height, pixels: library.pdfium.HEAPU8.subarray(start, start + width * height * 4) });
-    } finally {
-      if (bitmap) library.FPDFBitmap_Destroy(bitmap);
-      library.FPDF_ClosePage(page);
-    }
+  draw<Result>(page: number, strip: Strip, use: (picture: SecondPicture) => Result): Result {
+    return drawPage(this.#opened.document, page, strip, AS_PRINTED, (pixels, width) =>
+      use({ width, height: strip.height, pixels }),
+    );
   }
 
   close(): void {
@@ -134,29 +150,20 @@ export class SecondDocument {
   }
 }
 
-const GRAY = 1;
-
 /** What the second reader makes of each page of a small file in memory, in pixels as large as a point; 0 is black. */
-export function* drawWithSecondReader(file: Uint8Array): Generator<Uint8Array, void> {
+export function* drawInGray(file: Uint8Array): Generator<Uint8Array, void> {
   const { pdfium } = library;
   const start = pdfium.wasmExports.malloc(file.length);
   pdfium.HEAPU8.set(file, start);
   const document = library.FPDF_LoadMemDocument(start, file.length, '');
   try {
-    for (let at = 0; at < library.FPDF_GetPageCount(document); at++) {
-      const page = library.FPDF_LoadPage(document, at);
-      const [width, height] = [library.FPDF_GetPageWidthF(page), library.FPDF_GetPageHeightF(page)].map(Math.round);
-      const bitmap = library.FPDFBitmap_CreateEx(width!, height!, GRAY, 0, 0);
-      library.FPDFBitmap_FillRect(bitmap, 0, 0, width!, height!, WHITE);
-      library.FPDF_RenderPageBitmap(bitmap, page, 0, 0, width!, height!, 0, 0);
-      const [pixels, row] = [library.FPDFBitmap_GetBuffer(bitmap), library.FPDFBitmap_GetStride(bitmap)];
-      const drawn = new Uint8Array(width! * height!);
-      for (let y = 0; y < height!; y++) {
-        drawn.set(pdfium.HEAPU8.subarray(pixels + y * row, pixels + y * row + width!), y * width!);
-      }
-      library.FPDFBitmap_Destroy(bitmap);
-      library.FPDF_ClosePage(page);
-      yield drawn;
+    for (let page = 0; page < library.FPDF_GetPageCount(document); page++) {
+      const height = Math.ceil(sizeOf(document, page)[1]);
+      yield drawPage(document, page, { scale: 1, top: 0, height }, IN_GRAY, (pixels, width, lineLength) => {
+        const drawn = new Uint8Array(width * height);
+        for (let y = 0; y < height; y++) drawn.set(pixels.subarray(y * lineLength, y * lineLength + width), y * width);
+        return drawn;
+      });
     }
   } finally {
     if (document) library.FPDF_CloseDocument(document);
