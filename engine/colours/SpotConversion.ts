@@ -1,6 +1,7 @@
 import { readInk } from '../inspect/inks.ts';
 import { findOverprints } from '../inspect/spotRisk.ts';
 import { count } from '../inspect/Usage.ts';
+import { dropEntries } from '../pdf/dictionaries.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, identityOf, pagesOf, resourcesWithin } from '../pdf/objects.ts';
 import { editContents, type Piece } from '../rewrite/editContents.ts';
@@ -157,10 +158,7 @@ export class SpotConversion {
   #dropSpaces(holder: mupdf.PDFObject): void {
     if (!holder.isDictionary() && !holder.isStream()) return;
     const spaces = (holder.get('Resources').isNull() ? holder : holder.get('Resources')).get('ColorSpace');
-    if (!spaces.isDictionary()) return;
-    const names: (string | number)[] = [];
-    spaces.forEach((space, name) => void (this.spaceOf(space) && names.push(name)));
-    for (const name of names) spaces.delete(name);
+    dropEntries(spaces, (space) => this.spaceOf(space) !== undefined);
   }
 }
 

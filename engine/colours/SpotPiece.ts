@@ -1,3 +1,4 @@
+import { effectsIn } from '../inspect/effects.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { isForm, resourceNamed } from '../pdf/objects.ts';
@@ -203,15 +204,12 @@ export class SpotPiece {
 
   #useState(settings: mupdf.PDFObject): void {
     if (!settings.isDictionary()) return;
-    const modes = settings.get('BM');
-    const mode = modes.isArray() ? modes.get(0) : modes;
-    const [strokes, fills, overprintMode] = ['OP', 'op', 'OPM'].map((key) => settings.get(key));
-    const fillRule = fills?.isBoolean() ? fills : strokes;
+    const { mode, ...overprints } = effectsIn(settings);
+    const overprintMode = settings.get('OPM');
     this.#set({
-      ...(mode.isName() && { isNormal: /^\/(Normal|Compatible)$/.test(mode.toString()), multiplies: false }),
-      ...(strokes?.isBoolean() && { overprintsStroke: strokes.asBoolean() }),
-      ...(fillRule?.isBoolean() && { overprintsFill: fillRule.asBoolean() }),
-      ...(overprintMode?.isNumber() && { overprintMode: overprintMode.asNumber() }),
+      ...overprints,
+      ...(mode && { isNormal: mode === 'Normal', multiplies: false }),
+      ...(overprintMode.isNumber() && { overprintMode: overprintMode.asNumber() }),
     });
   }
 

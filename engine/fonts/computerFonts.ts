@@ -28,7 +28,7 @@ interface Cache {
 
 const VERSION = 1;
 
-export interface FontList {
+interface FontList {
   fonts: ComputerFont[];
   /** Not when the time was over before. */
   isComplete: boolean;

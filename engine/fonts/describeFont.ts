@@ -1,8 +1,8 @@
 import type { PageFont } from '../inspect/PageFont.ts';
 import { addStream } from '../pdf/changeStreams.ts';
 import { characterMap } from '../pdf/characterMap.ts';
+import { copyOf } from '../pdf/dictionaries.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { copyOf } from './dictionaries.ts';
 import type { FontFile } from './FontFile.ts';
 import type { Letter } from './readLetters.ts';
 

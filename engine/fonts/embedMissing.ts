@@ -1,9 +1,9 @@
 import type { FontFix } from '../../app/shared/intake/fontfixCommand.ts';
 import type { PageFont } from '../inspect/PageFont.ts';
+import { becomeLike } from '../pdf/dictionaries.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import type { Revisions } from '../rewrite/Revisions.ts';
 import type { FontChoice } from './chooseFonts.ts';
-import { becomeLike } from './dictionaries.ts';
 import { type EmbeddedFont, embedFonts } from './embedFonts.ts';
 import { type FontPlan, type MissingFont, planFont } from './planFont.ts';
 import { findWrongFonts } from './proveFonts.ts';

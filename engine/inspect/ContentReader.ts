@@ -1,7 +1,9 @@
 import { type Operation, readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, identityOf, isForm, resourceNamed } from '../pdf/objects.ts';
+import { contentStreams } from '../pdf/pageContent.ts';
 import type { PdfValue } from '../pdf/values.ts';
+import { effectsIn } from './effects.ts';
 import { type Ink, PROCESS, RGB, readInk } from './inks.ts';
 import type { Layer, Layers } from './Layers.ts';
 import { PageFont } from './PageFont.ts';
@@ -57,10 +59,8 @@ export class ContentReader {
     const usage = new Usage();
     const resources = page.getInheritable('Resources');
     entriesOf(resources.isDictionary() ? resources.get('Font') : resources).forEach((font) => void this.#font(font));
-    const contents = page.get('Contents');
-    const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
     const parts: Uint8Array[] = [];
-    for (const stream of streams) {
+    for (const stream of contentStreams(page.get('Contents'))) {
       const part = this.#unpack(stream, usage);
       usage.length += part.length;
       usage.isIncomplete ||= usage.length > MOST_CONTENT;
@@ -340,11 +340,10 @@ const inkNamed = (name: PdfValue | undefined) => (name === '/DeviceRGB' ? RGB : 
 
 /** Nothing where the settings leave it as it was. */
 function hasEffect(settings: mupdf.PDFObject): boolean | undefined {
-  const modes = settings.get('BM');
-  const mode = modes.isArray() ? modes.get(0) : modes;
-  const overprints = ['OP', 'op'].map((key) => settings.get(key)).filter((value) => value.isBoolean());
-  if (mode.isNull() && !overprints.length) return undefined;
-  return !/^(Normal|Compatible|)$/.test(mode.asName()) || overprints.some((value) => value.asBoolean());
+  const effects = effectsIn(settings);
+  if (!Object.keys(effects).length) return undefined;
+  const { mode = 'Normal', overprintsFill = false, overprintsStroke = false } = effects;
+  return mode !== 'Normal' || overprintsFill || overprintsStroke;
 }
 
 const BLANK = 0x20;

@@ -2,7 +2,7 @@ import type { ContentDamage } from '../../app/shared/intake/inspectCommand.ts';
 import type { Layer } from './Layers.ts';
 import type { PageFont } from './PageFont.ts';
 
-export interface FontUse {
+interface FontUse {
   /** How often its text leaves ink, and how often none. */
   seen: number;
   unseen: number;

@@ -6,7 +6,7 @@ import type { PhaseResult } from './phases.ts';
 import { describeRepairs } from './repairs.ts';
 import { unpack } from './unpack.ts';
 
-export interface StructureSoFar {
+interface StructureSoFar {
   pages: readonly FoundPage[];
   /** The programs of fonts that pages write with. */
   fontPrograms: ReadonlySet<number>;

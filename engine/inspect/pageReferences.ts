@@ -1,6 +1,6 @@
 import type { ReferencePlace } from '../../app/shared/intake/fixCommands.ts';
 import type { Finding, OrphanReferences } from '../../app/shared/intake/inspectCommand.ts';
-import { bookmarks, destinationIn, namedDestinations } from '../mend/orphanPages.ts';
+import { bookmarks, destinationIn, namedDestinations } from '../pdf/destinations.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
 import { pageList } from './findings.ts';

@@ -2,8 +2,10 @@ import type { Finding } from '../../app/shared/intake/inspectCommand.ts';
 import { type Operation, readOperations } from '../pdf/contentStream.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, isForm, rectangle, resourceNamed } from '../pdf/objects.ts';
+import { contentStreams } from '../pdf/pageContent.ts';
 import type { PdfValue } from '../pdf/values.ts';
 import { isFinishing } from './colors.ts';
+import { type Effects, effectsIn } from './effects.ts';
 import { type Ink, PROCESS, readInk } from './inks.ts';
 import { joinContents, unpack } from './unpack.ts';
 
@@ -41,9 +43,7 @@ const nothingFound = (): Found => ({ spots: new Set(), modes: new Set(), overpri
 
 function readPage(page: mupdf.PDFObject, found: Found): void {
   const start = { ...START, clip: rectangle(page.getInheritable('MediaBox')) ?? START.clip };
-  const contents = page.get('Contents');
-  const streams = contents.isStream() ? [contents] : entriesOf(contents).filter((entry) => entry.isStream());
-  const content = joinContents(streams.map((stream) => unpack(stream).bytes));
+  const content = joinContents(contentStreams(page.get('Contents')).map((stream) => unpack(stream).bytes));
   new PaintedAreas(found).read(content, page, page.getInheritable('Resources'), start);
 }
 
@@ -54,14 +54,11 @@ interface Color {
   isBlack: boolean;
 }
 
-interface GraphicsState {
+interface GraphicsState extends Effects {
   matrix: mupdf.Matrix;
   clip: mupdf.Rect;
   fill: Color;
   stroke: Color;
-  mode: string;
-  overprintsFill: boolean;
-  overprintsStroke: boolean;
   fontSize: number;
 }
 
@@ -279,19 +276,6 @@ function processColor(amounts: readonly number[]): Color {
 function colorOf(object: mupdf.PDFObject): Color {
   const ink = object.isDictionary() ? readInk(object.get('ColorSpace')) : PROCESS;
   return { ink, spots: ink.spots.filter((name) => name && !isFinishing(name)), isBlack: false };
-}
-
-function effectsIn(settings: mupdf.PDFObject): Partial<GraphicsState> {
-  if (!settings.isDictionary()) return {};
-  const modes = settings.get('BM');
-  const mode = (modes.isArray() ? modes.get(0) : modes).asName();
-  const [strokes, fills] = [settings.get('OP'), settings.get('op')];
-  const fillRule = fills.isBoolean() ? fills : strokes;
-  return {
-    ...(mode && { mode: mode === 'Compatible' ? 'Normal' : mode }),
-    ...(strokes.isBoolean() && { overprintsStroke: strokes.asBoolean() }),
-    ...(fillRule.isBoolean() && { overprintsFill: fillRule.asBoolean() }),
-  };
 }
 
 function withPoints(box: mupdf.Rect, numbers: readonly number[], [a, b, c, d, e, f]: mupdf.Matrix): mupdf.Rect {

@@ -2,7 +2,7 @@ import * as mupdf from '../pdf/mupdf.ts';
 import { escaped } from '../xmlText.ts';
 import { type Line, TitleText, widthOf } from './titleText.ts';
 
-export interface CoverSheet {
+interface CoverSheet {
   /** In points. */
   size: readonly [width: number, height: number];
   title: string;

@@ -6,7 +6,7 @@ import { readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, pagesOf, rectangle } from '../pdf/objects.ts';
 import { OwnNames } from '../pdf/ownResources.ts';
-import { readContent } from '../pdf/pageContent.ts';
+import { contentStreams, readContent } from '../pdf/pageContent.ts';
 import { appearanceOf, giveAppearances, isPrinted, placeOf } from '../pdf/printedPage.ts';
 import { writeNumbers } from '../pdf/values.ts';
 import { comparePages, type PageDifference } from '../rewrite/comparePages.ts';
@@ -152,7 +152,7 @@ function drawOnto(pdf: mupdf.PDFDocument, page: mupdf.PDFObject, drawings: reado
   const { opened, closed } = unbalanced(readContent(contents));
   const list = pdf.newArray();
   list.push(addStream(pdf, 'q\n'.repeat(1 + closed)));
-  for (const stream of contents.isArray() ? entriesOf(contents) : [contents]) if (stream.isStream()) list.push(stream);
+  for (const stream of contentStreams(contents)) list.push(stream);
   list.push(addStream(pdf, `\n${'Q\n'.repeat(1 + opened)}${added.join('')}`));
   page.put('Contents', list);
 }

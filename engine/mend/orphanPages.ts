@@ -1,4 +1,6 @@
 import type { ReferencePlace, StructureAction } from '../../app/shared/intake/fixCommands.ts';
+import { bookmarks, destinationIn, namedDestinations } from '../pdf/destinations.ts';
+import { dropEntries } from '../pdf/dictionaries.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, pagesOf } from '../pdf/objects.ts';
 
@@ -48,12 +50,8 @@ export function dropOrphanPageReferences(pdf: mupdf.PDFDocument): StructureActio
       note('name_dest');
     }
   }
-  const destinations = root.get('Dests');
-  for (const name of keysOf(destinations)) {
-    if (!isOrphan(destinationIn(destinations.get(name))?.get(0))) continue;
-    destinations.delete(name);
-    note('dests');
-  }
+  const dropped = dropEntries(root.get('Dests'), (destination) => isOrphan(destinationIn(destination)?.get(0)));
+  for (let count = 0; count < dropped; count++) note('dests');
   for (const bookmark of bookmarks(root)) if (endLink(bookmark, isOrphan)) note('outline');
   for (const [index, page] of pages.entries()) {
     for (const annotation of entriesOf(page.get('Annots'))) {
@@ -73,42 +71,4 @@ function endLink(link: mupdf.PDFObject, isOrphan: IsOrphan): boolean {
   const leadsAway = ['Dest', 'A'].filter((key) => isOrphan(destinationIn(link.get(key))?.get(0)));
   for (const key of leadsAway) link.delete(key);
   return leadsAway.length > 0;
-}
-
-/** A destination is a list that begins with its page; it may stand in an action or in a dictionary of its own. */
-export function destinationIn(value: mupdf.PDFObject): mupdf.PDFObject | undefined {
-  const isPlace = value.isDictionary() && /^(\/GoTo|null)$/.test(value.get('S').toString());
-  const destination = isPlace ? value.get('D') : value;
-  return destination.isArray() && destination.length ? destination : undefined;
-}
-
-function keysOf(dictionary: mupdf.PDFObject): string[] {
-  const keys: string[] = [];
-  if (dictionary.isDictionary()) dictionary.forEach((_, key) => void keys.push(String(key)));
-  return keys;
-}
-
-/** The lists of the name tree, in which names and destinations take turns. */
-export function namedDestinations(root: mupdf.PDFObject): mupdf.PDFObject[] {
-  return walk([root.get('Names', 'Dests')], (node) => entriesOf(node.get('Kids')))
-    .map((node) => node.get('Names'))
-    .filter((names) => names.isArray());
-}
-
-export const bookmarks = (root: mupdf.PDFObject) =>
-  walk([root.get('Outlines', 'First')], (bookmark) => [bookmark.get('First'), bookmark.get('Next')]);
-
-/** Every dictionary that can be reached, once. */
-function walk(start: mupdf.PDFObject[], next: (node: mupdf.PDFObject) => mupdf.PDFObject[]): mupdf.PDFObject[] {
-  const found: mupdf.PDFObject[] = [];
-  const seen = new Set<number>();
-  for (let waiting = start; waiting.length; ) {
-    const node = waiting.pop()!;
-    const number = node.asIndirect();
-    if (!node.isDictionary() || seen.has(number)) continue;
-    if (number) seen.add(number);
-    found.push(node);
-    waiting.push(...next(node));
-  }
-  return found;
 }

@@ -1,4 +1,5 @@
 import type { StructureAction } from '../../app/shared/intake/fixCommands.ts';
+import { dropEntries } from '../pdf/dictionaries.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, identityOf } from '../pdf/objects.ts';
 import { comparePages, type PageDifference } from '../rewrite/comparePages.ts';
@@ -108,7 +109,7 @@ function outline(
   } catch (error) {
     throw error instanceof FixFailure ? new FixFailure(error.code, error.reason, { ...error.details, page }) : error;
   }
-  for (const holder of holders) dropType3Fonts(holder);
+  for (const holder of holders) dropEntries(holder.getInheritable('Resources').get('Font'), isType3);
   const drawn = [...fonts.values()].filter((font) => font instanceof Type3Font);
   if (!pages.length) return undefined;
   const shapes = drawn.reduce((sum, font) => sum + font.shapes, 0);
@@ -116,10 +117,3 @@ function outline(
 }
 
 const isType3 = (font: mupdf.PDFObject) => font.isDictionary() && font.get('Subtype').toString() === '/Type3';
-
-function dropType3Fonts(holder: mupdf.PDFObject): void {
-  const fonts = holder.getInheritable('Resources').get('Font');
-  const names: (string | number)[] = [];
-  if (fonts.isDictionary()) fonts.forEach((font, name) => void (isType3(font) && names.push(name)));
-  for (const name of names) fonts.delete(name);
-}

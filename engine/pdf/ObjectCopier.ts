@@ -9,7 +9,7 @@ export class Deflated {
 }
 
 /** What becomes other than it was. Objects are told by their number in the source. */
-export interface CopyRules {
+interface CopyRules {
   /** Takes an object's place, with all that only it refers to. */
   replacementOf?(object: number): PdfValue | undefined;
   /** The new content of a stream, made when its turn comes; its dictionary stays. */
@@ -161,7 +161,7 @@ interface Waiting {
 }
 
 /** A reference stays one; any other object comes whole, with references inside. One that the file lacks is null. */
-export function readObject(object: mupdf.PDFObject): PdfValue {
+function readObject(object: mupdf.PDFObject): PdfValue {
   // With blanks: `/` alone is a name as well, and would run into what follows.
   return parseValues(Buffer.from(object.toString(false, true), 'latin1'))[0] ?? null;
 }

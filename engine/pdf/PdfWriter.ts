@@ -6,7 +6,7 @@ import { type PdfDictionary, type PdfValue, Reference, writeValue } from './valu
 
 const BLOCK = 1024 * 1024;
 
-export interface PdfFormat {
+interface PdfFormat {
   version?: string;
   /** Small objects are compressed together. Documents whose structure is described in them get far smaller. */
   isPacked?: boolean;

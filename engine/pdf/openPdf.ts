@@ -40,7 +40,7 @@ export function withPdf<Result>(path: string, use: (pdf: mupdf.PDFDocument) => R
   }
 }
 
-export interface OpenDocument {
+interface OpenDocument {
   document: mupdf.Document;
   /** The file itself stays open. */
   close(): void;

@@ -1,3 +1,4 @@
+import { copyOf } from './dictionaries.ts';
 import type * as mupdf from './mupdf.ts';
 
 /**
@@ -33,14 +34,8 @@ export class OwnNames {
   }
 
   #own(): mupdf.PDFObject {
-    const resources = this.#copy(this.#holder.getInheritable('Resources'));
+    const resources = copyOf(this.#pdf, this.#holder.getInheritable('Resources'));
     this.#holder.put('Resources', resources);
-    return resources.put(this.#kind, this.#copy(resources.get(this.#kind)));
-  }
-
-  #copy(dictionary: mupdf.PDFObject): mupdf.PDFObject {
-    const copy = this.#pdf.newDictionary();
-    if (dictionary.isDictionary()) dictionary.forEach((value, key) => void copy.put(key, value));
-    return copy;
+    return resources.put(this.#kind, copyOf(this.#pdf, resources.get(this.#kind)));
   }
 }

@@ -14,7 +14,7 @@ export type LaterContents = Map<number, () => Uint8Array | Deflated>;
 export type Change<Found> = (pdf: mupdf.PDFDocument, later: LaterContents) => Found | undefined;
 
 /** Throws where the change must not stay. */
-export type Proof<Found> = (files: Revised, found: Found) => void;
+type Proof<Found> = (files: Revised, found: Found) => void;
 
 export interface Revised {
   former: string;

@@ -16,7 +16,7 @@ export interface PageDifference {
   over: number;
 }
 
-export interface Comparing {
+interface Comparing {
   /** Rectangles in the page's own coordinates that are measured by themselves. */
   areasOf?(page: number): mupdf.Rect[];
   /**

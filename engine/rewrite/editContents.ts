@@ -18,7 +18,7 @@ export interface Piece {
 }
 
 /** The new content, or nothing where it stays. */
-export type EditPiece = (piece: Piece) => Uint8Array | undefined;
+type EditPiece = (piece: Piece) => Uint8Array | undefined;
 
 /**
  * Goes through all that pages draw, each piece once, and through what the edited content still names. Answers the pages,
