@@ -1,5 +1,7 @@
 import { join, resolve } from 'node:path';
 import { isDirectIntake } from '../../shared/intake/directIntake.ts';
+import type { IntakeJobKind } from '../../shared/intake/intakeJobs.ts';
+import type { IntakeFileRef } from '../../shared/intake/receivedFile.ts';
 import { KeyedQueue, SerialQueue } from '../../shared/serial.ts';
 import { type CustomerIntakeSettings, customerIntakeFields } from '../../shared/settings/customerIntake.ts';
 import { valuesOf } from '../../shared/settings/fields.ts';
@@ -73,6 +75,11 @@ export class IntakeCore {
   /** For whoever changes the record of an inspection. Never together with the folder lock. */
   withRecordLock<T>(path: string, task: () => Promise<T>): Promise<T> {
     return this.#records.run(path, task);
+  }
+
+  /** Adds a later job of a received file: how the customer called it stands with the job that received it. */
+  addFileJob(kind: IntakeJobKind, { origName: _, ...about }: IntakeFileRef, path: string): string {
+    return this.jobs.add(kind, { ...about, path });
   }
 
   /** Tells the user, unless he heard the same a short while ago. */

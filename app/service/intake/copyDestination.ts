@@ -4,14 +4,14 @@ import type { CopyDestStatus } from '../../shared/channels/index.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
 
 /** Longest wait for a folder: a network share that is gone can take minutes to say so. */
-const ACCESS_TIMEOUT_MS = 5000;
+export const ACCESS_TIMEOUT_MS = 5000;
 
 /** Whether finished files can be copied to that folder. */
-export async function checkCopyDest(path: string, limitMs = ACCESS_TIMEOUT_MS): Promise<CopyDestStatus> {
+export async function checkCopyDest(path: string): Promise<CopyDestStatus> {
   const folder = path.trim();
   if (!isAbsolute(folder)) return { status: 'not_absolute' };
   try {
-    const entry = await answerWithin(limitMs, stat(folder));
+    const entry = await answerWithin(ACCESS_TIMEOUT_MS, stat(folder));
     return { status: entry.isDirectory() ? 'ok' : 'not_dir' };
   } catch (error) {
     return codeOf(error) === 'ENOENT' ? { status: 'missing' } : { status: 'error', error: copyErrorCode(error) };
@@ -19,15 +19,15 @@ export async function checkCopyDest(path: string, limitMs = ACCESS_TIMEOUT_MS): 
 }
 
 /** Makes the folder with its parents. Only the user's wish does that: a missing share must not be replaced silently. */
-export async function createCopyDest(path: string, limitMs = ACCESS_TIMEOUT_MS): Promise<CopyDestStatus> {
+export async function createCopyDest(path: string): Promise<CopyDestStatus> {
   const folder = path.trim();
   if (!isAbsolute(folder)) return { status: 'not_absolute' };
   try {
-    await answerWithin(limitMs, mkdir(folder, { recursive: true }));
+    await answerWithin(ACCESS_TIMEOUT_MS, mkdir(folder, { recursive: true }));
   } catch (error) {
     return { status: 'error', error: copyErrorCode(error) };
   }
-  return checkCopyDest(folder, limitMs);
+  return checkCopyDest(folder);
 }
 
 const ERROR_CODES: Readonly<Record<string, string>> = {

@@ -28,29 +28,25 @@ const LONGEST_REACCEPT_FIELD = 64;
 
 /** The row with nothing but its own fields, each as text. */
 export function intakeRow(value: unknown): IntakeRowRef {
-  const row = record(value);
-  return {
-    submit_id: text(row['submit_id']),
-    client_label: text(row['client_label']),
-    submitted_at: text(row['submitted_at']),
-    order_name: text(row['order_name']),
-    order_tel4: text(row['order_tel4']),
-    order_product_label: text(row['order_product_label']),
-    ...reacceptFields(row, Number.POSITIVE_INFINITY),
-  };
+  return cutRow(value, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY);
 }
 
 /** A row that came from a page, with every field cut to a length that no honest row exceeds. */
 export function sanitizeIntakeRow(value: unknown): IntakeRowRef {
-  const row = intakeRow(value);
+  return cutRow(value, LONGEST_FIELD, LONGEST_REACCEPT_FIELD);
+}
+
+function cutRow(value: unknown, longest: number, longestReaccept: number): IntakeRowRef {
+  const row = record(value);
+  const field = (name: keyof IntakeRowRef) => text(row[name]).slice(0, longest);
   return {
-    submit_id: row.submit_id.slice(0, LONGEST_FIELD),
-    client_label: row.client_label.slice(0, LONGEST_FIELD),
-    submitted_at: row.submitted_at.slice(0, LONGEST_FIELD),
-    order_name: row.order_name.slice(0, LONGEST_FIELD),
-    order_tel4: row.order_tel4.slice(0, LONGEST_FIELD),
-    order_product_label: row.order_product_label.slice(0, LONGEST_FIELD),
-    ...reacceptFields(row),
+    submit_id: field('submit_id'),
+    client_label: field('client_label'),
+    submitted_at: field('submitted_at'),
+    order_name: field('order_name'),
+    order_tel4: field('order_tel4'),
+    order_product_label: field('order_product_label'),
+    ...reacceptFields(row, longestReaccept),
   };
 }
 

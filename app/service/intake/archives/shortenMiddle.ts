@@ -1,5 +1,5 @@
 /** Shortens a name in its middle to so many UTF-16 units; what stands in `head` and `tail` stays whole. */
-export function shortenMiddle(name: string, longest: number, { head = '', tail = '' } = {}): string {
+export function shortenMiddle(name: string, longest: number, { head, tail }: { head: string; tail: string }): string {
   if (name.length <= longest) return name;
   const start = name.startsWith(head) ? head : '';
   const end = name.endsWith(tail) && name.length >= start.length + tail.length ? tail : '';

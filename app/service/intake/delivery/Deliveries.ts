@@ -51,8 +51,7 @@ export class Deliveries {
 
   /** Announces the copy, so that nobody takes the file for done before. Null: no copies are made. */
   announceCopy({ ref, pdfPath }: InspectionOrder, { printCopyPath }: CustomerIntakeSettings): string | null {
-    const { origName: _, ...about } = ref;
-    return printCopyPath.trim() ? this.#core.jobs.add('printcopy', { ...about, path: pdfPath }) : null;
+    return printCopyPath.trim() ? this.#core.addFileJob('printcopy', ref, pdfPath) : null;
   }
 
   /** Answers what came of the print copy; null when none is made. */

@@ -2,10 +2,9 @@ import { access, copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises
 import { join } from 'node:path';
 import { answerWithin } from '../../../shared/timeLimit.ts';
 import { moveIfFree, reserveFile } from '../../base/deliverFile.ts';
+import { ACCESS_TIMEOUT_MS } from '../copyDestination.ts';
 import { comparableName, numberedName } from '../folders/freeNames.ts';
 
-/** A share that is gone can take minutes to say so. */
-const ACCESS_TIMEOUT_MS = 5000;
 const MOST_NAMES = 1000;
 
 export interface Delivery {

@@ -119,7 +119,6 @@ export class CoverSheets {
   }
 
   #addJob({ folder, ref }: CoverSheetOrder): string {
-    const { origName: _, ...about } = ref;
-    return this.core.jobs.add('doubira', { ...about, path: join(folder, doubiraFileName('…')) });
+    return this.core.addFileJob('doubira', ref, join(folder, doubiraFileName('…')));
   }
 }

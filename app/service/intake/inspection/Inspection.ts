@@ -44,8 +44,7 @@ export class Inspection {
 
   /** Nobody waits for it, and it never fails. */
   queue(order: InspectionOrder): void {
-    const { origName: _, ...about } = order.ref;
-    const jobId = this.core.jobs.add('inspect', { ...about, path: order.pdfPath });
+    const jobId = this.core.addFileJob('inspect', order.ref, order.pdfPath);
     void this.#enter(order, jobId);
   }
 

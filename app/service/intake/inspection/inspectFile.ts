@@ -100,9 +100,8 @@ async function mend(core: IntakeCore, file: ExaminedFile, settings: CustomerInta
   const { jobId, ref, pdfPath, result, damaged, aiSibling } = file;
   const { jobs } = core;
   const plan = fixPlan(result, settings, { ai: isAiName(pdfPath), pdfSibling: aiSibling !== null });
-  const { origName: _, ...about } = ref;
   // Before the inspection ends, or the batch could end in between.
-  const stageJobs = new Map(plan.stages.map((stage) => [stage, jobs.add(stage, { ...about, path: pdfPath })]));
+  const stageJobs = new Map(plan.stages.map((stage) => [stage, core.addFileJob(stage, ref, pdfPath)]));
   const summary = { ...inspectJobSummary(result), ...(aiSibling && { aiPdfSibling: true }) };
   jobs.finish(jobId, result.ok ? 'done' : 'failed', summary);
 

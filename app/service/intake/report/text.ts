@@ -12,8 +12,8 @@ export function pageList(pages: readonly number[] = [], limit = 8): string {
 }
 
 /** The same of a list that has been cut before: it ends in an ellipsis too. */
-export function cutPageList(pages: readonly number[] = [], cut: boolean | undefined, limit = 12): string {
-  const list = pageList(pages, limit);
+export function cutPageList(pages: readonly number[] = [], cut: boolean | undefined): string {
+  const list = pageList(pages, 12);
   return cut && !list.endsWith('…') ? `${list} …` : list;
 }
 
@@ -33,9 +33,9 @@ export function shortName(name: string): string {
   return name.length > LONGEST_NAME ? `…${name.slice(1 - LONGEST_NAME)}` : name;
 }
 
-/** "A·B 외 2" */
-export function firstNames(names: readonly string[], most = 2): string {
-  return names.slice(0, most).join('·') + (names.length > most ? ` 외 ${names.length - most}` : '');
+/** "A·B·C 외 2" */
+export function firstNames(names: readonly string[]): string {
+  return names.slice(0, 3).join('·') + (names.length > 3 ? ` 외 ${names.length - 3}` : '');
 }
 
 /** The first names, and a sign that there are more. */

@@ -47,10 +47,10 @@ export function riskySpotColours(found: Found): Lines {
   const finding = found.get('spot_blend_risk');
   if (!finding) return {};
   const { spots, blend_modes, overprint } = finding;
-  const effects = [blend_modes.length > 0 && firstNames(blend_modes, 3), overprint && '중복 인쇄'].filter(Boolean);
+  const effects = [blend_modes.length > 0 && firstNames(blend_modes), overprint && '중복 인쇄'].filter(Boolean);
   return {
     items: [
-      `별색+혼합 효과: ${firstNames(spots, 3)} 위 ${effects.join('·') || '중복 인쇄'} 등 — 별색 유지 출력기(Fiery 등)에서 효과가 사라지거나 달라질 수 있음`,
+      `별색+혼합 효과: ${firstNames(spots)} 위 ${effects.join('·') || '중복 인쇄'} 등 — 별색 유지 출력기(Fiery 등)에서 효과가 사라지거나 달라질 수 있음`,
     ],
   };
 }
