@@ -64,7 +64,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     });
     this.#views = new ResultViews(core, this.#folders);
     const retention = openRetention(core);
-    this.#holdingCleanup = new HoldingCleanup(core, retention);
+    this.#holdingCleanup = new HoldingCleanup(core, retention, () => this.#deliveries.removeLeftovers());
     this.#originals = new Originals(core, retention, (baseDir) => void this.#holdingCleanup.kept(baseDir));
     this.#summaries = new InspectSummaries(core, () => this.#folders.resolveIntakeDir());
     const sendSummary = (recordPath: string) => void this.#summaries.send(recordPath);

@@ -1,3 +1,5 @@
+import type { NormalizedCopy } from '../../../shared/intake/copyCommands.ts';
+import { aggregateNorm } from './aggregateNorm.ts';
 import { type ArchiveCode, archiveLevel, archiveOutcome } from './archiveCodes.ts';
 
 const RANK = { ok: 0, note: 1, info: 1, caution: 2, danger: 3 } as const;
@@ -12,6 +14,7 @@ export interface MemberRecord {
   final?: object | null;
   print_copy?: string;
   ai_pdf_sibling?: object;
+  print_normalize?: NormalizedCopy;
 }
 
 export function isMemberRecord(value: unknown): value is MemberRecord {
@@ -54,6 +57,7 @@ export function aggregateArchiveRecord(facts: ArchiveFacts, records: readonly (M
   const worst = members.toSorted((a, b) => RANK[levelOf(b)] - RANK[levelOf(a)])[0];
   const engine = worst?.result.info?.engine ?? members[0]?.result.info?.engine;
   const siblings = members.filter((member) => member.ai_pdf_sibling).length;
+  const norm = aggregateNorm(members.map((member) => member.print_normalize));
   const { archive } = facts;
   return {
     schema: 1,
@@ -77,6 +81,7 @@ export function aggregateArchiveRecord(facts: ArchiveFacts, records: readonly (M
     final: worst?.final ?? null,
     print_copy: aggregatePrintCopy(members.map((member) => member.print_copy)),
     ...(siblings > 0 && { ai_pdf_sibling: { count: siblings } }),
+    ...(norm && { print_normalize: norm }),
     timing: null,
     archive: { ...archive, status: archiveOutcome(archive.code) === 'extracted' ? 'done' : 'failed' },
   };

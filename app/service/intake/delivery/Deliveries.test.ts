@@ -1,7 +1,9 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
+import { runtime } from '../../base/runtime.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { openRetention } from '../originals/IntakeRetention.ts';
 import { Originals } from '../originals/Originals.ts';
@@ -70,6 +72,25 @@ test.each<[string, string, Partial<FinishedFile>, string]>([
   expect(await deliver(await finished(name, facts))).toEqual({ status });
   expect(copyJob()).toMatchObject({ state: 'skipped', summary: { status } });
   expect([...readdirSync(at('print')), ...readdirSync(at('impose/saddle'))]).toEqual([]);
+});
+
+test('pages of nearly a standard size are fitted to it in the print copy, and the file stays as it is', async () => {
+  await stage.set({ printCopyPath: at('print'), printNormalize: true });
+  const pdf = new SmallPdf().page({ size: [600, 845] }).bytes();
+  const file = await finished('a.pdf');
+  writeFileSync(file.pdfPath, pdf);
+  expect(await deliver(file)).toMatchObject({ status: 'failed', retry: true, norm: { status: 'applied' } });
+
+  mkdirSync(at('print'));
+  deliveries.start();
+  await deliveries.retryPrintCopyNow();
+  deliveries.stop();
+  expect(readFileSync(file.pdfPath).equals(pdf)).toBe(true);
+  expect(readFileSync(at('print/a.pdf')).equals(pdf)).toBe(false);
+  expect(copyJob()).toMatchObject({
+    summary: { status: 'ok', norm: { sizes: [{ key: 'A4', count: 1 }], changed: 1 } },
+  });
+  expect(readdirSync(join(runtime().userDataDir, 'intake-print-norm'))).toEqual([]);
 });
 
 test('a copy that comes later is told of wherever it failed before', async () => {

@@ -41,6 +41,12 @@ export class Deliveries {
     this.#imposeSends.queue.stop();
   }
 
+  async removeLeftovers(): Promise<void> {
+    await this.#printCopies.removeLeftovers().catch((error) => {
+      this.#core.logger.warn('[R2Service] 인쇄본 쪽 크기 맞춤 작업 파일 정리 실패:', messageOf(error));
+    });
+  }
+
   retryPrintCopyNow(): Promise<number> {
     return this.#printCopies.queue.retryNow();
   }
@@ -61,10 +67,12 @@ export class Deliveries {
       finalPath = null,
       copyJobId,
       recordPath,
-    }: { finalPath?: string | null; copyJobId: string | null; recordPath?: string },
+      pages = 0,
+    }: { finalPath?: string | null; copyJobId: string | null; recordPath?: string; pages?: number },
   ): Promise<PrintCopyNews | null> {
     const src = await this.#toPrint(file, finalPath);
-    const news = copyJobId && (await this.#copy(src, file, { jobId: copyJobId, ...(recordPath && { recordPath }) }));
+    const about = copyJobId && { jobId: copyJobId, ...(recordPath && { recordPath }) };
+    const news = about && (await this.#copy(src, file, about, pages));
     await this.#imposeSends.send({ ...file, contentCode: file.contentCode ?? file.ref.contentCode, src });
     return news || null;
   }
@@ -76,11 +84,11 @@ export class Deliveries {
     return isAiName(pdfPath) ? null : pdfPath;
   }
 
-  #copy(src: string | null, file: FinishedFile, about: { jobId: string; recordPath?: string }) {
+  #copy(src: string | null, file: FinishedFile, about: { jobId: string; recordPath?: string }, pages: number) {
     const { ref, damaged, aiSibling } = file;
     if (damaged) return this.#printCopies.skip(about.jobId, 'skipped_danger');
     if (aiSibling) return this.#printCopies.skip(about.jobId, 'skipped_ai_pdf_sibling');
     if (!src) return this.#printCopies.skip(about.jobId, 'skipped_ai');
-    return this.#printCopies.copy(src, { ...about, resultKey: refResultKey(ref), fileName: ref.file });
+    return this.#printCopies.copy(src, { ...about, resultKey: refResultKey(ref), fileName: ref.file }, pages);
   }
 }

@@ -3,6 +3,8 @@ import { basename, join } from 'node:path';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { PrintCopyNews, PrintCopyState } from '../report/printCopyItem.ts';
+import { FittedCopies } from './FittedCopies.ts';
+import { normJobSummary } from './normSummary.ts';
 import { type CopyOrder, PrintCopyQueue, type RetryOutcome } from './PrintCopyQueue.ts';
 
 /** Numbers of jobs begin anew in every run: this tells whose they are. */
@@ -21,40 +23,54 @@ export interface CopiedFile {
 /** Copies finished files into the folder from which the shop prints. */
 export class PrintCopies {
   readonly queue: PrintCopyQueue;
+  readonly #fitted: FittedCopies;
 
   constructor(
     private readonly core: IntakeCore,
     /** Hears what came of a copy that had to wait, and in whose record it belongs. */
     private readonly settled: (recordPath: string, news: PrintCopyNews & { attempts: number }) => Promise<void>,
   ) {
+    this.#fitted = new FittedCopies(core);
     this.queue = new PrintCopyQueue(
       {
         folder: join(runtime().userDataDir, 'intake-print-copy'),
         label: 'PrintCopyQueue',
         destination: async () => (await core.readSettings()).printCopyPath.trim(),
         retried: (order, outcome) => this.#retried(order, outcome),
+        replaced: (src) => void this.#fitted.remove(src),
       },
       core.logger,
     );
   }
 
   /** It never fails: what does not arrive is copied again later. Null: print copies have been switched off. */
-  async copy(src: string, file: CopiedFile): Promise<PrintCopyNews | null> {
+  async copy(src: string, file: CopiedFile, pages: number): Promise<PrintCopyNews | null> {
     const { jobs, logger } = this.core;
-    jobs.start(file.jobId, 'copy');
-    const result = await this.queue.copyNow({ src, name: basename(src), meta: { ...file, run: RUN } });
+    const { printNormalize } = await this.core.settings();
+    jobs.start(file.jobId, printNormalize ? 'normalize' : 'copy');
+    const fitting = printNormalize ? await this.#fitted.make(src, pages) : null;
+    const fitted = fitting && { norm: fitting.norm };
+    const shown = fitting && { norm: normJobSummary(fitting.norm) };
+    const result = await this.queue.copyNow({
+      src: fitting?.work ?? src,
+      name: basename(src),
+      key: src,
+      meta: { ...file, ...shown, run: RUN },
+    });
+    const waits = result.status === 'failed' && result.retry;
+    if (fitting?.work && !waits) await this.#fitted.remove(fitting.work);
     switch (result.status) {
       case 'off':
         jobs.drop(file.jobId);
         return null;
       case 'ok':
         logger.log('[R2Service] 인쇄용 파일 복사:', { file: basename(src), as: result.name });
-        jobs.finish(file.jobId, 'done', { status: 'ok', name: result.name });
-        return { status: 'ok', name: result.name };
+        jobs.finish(file.jobId, 'done', { status: 'ok', name: result.name, ...shown });
+        return { status: 'ok', name: result.name, ...fitted };
       case 'failed': {
         const { error, retry } = result;
-        jobs.finish(file.jobId, 'failed', { status: 'failed', code: 'print_copy_failed', error, retry });
-        return { status: 'failed', error, retry };
+        jobs.finish(file.jobId, 'failed', { status: 'failed', code: 'print_copy_failed', error, retry, ...shown });
+        return { status: 'failed', error, retry, ...fitted };
       }
     }
   }
@@ -66,8 +82,14 @@ export class PrintCopies {
     return { status };
   }
 
-  async #retried({ meta }: CopyOrder, outcome: RetryOutcome): Promise<void> {
+  /** Fitted copies that nobody delivers any more. */
+  async removeLeftovers(): Promise<void> {
+    await this.#fitted.removeLeftovers(await this.queue.pendingSources());
+  }
+
+  async #retried({ src, meta }: CopyOrder, outcome: RetryOutcome): Promise<void> {
     if (outcome.status === 'failed' && !outcome.final) return;
+    await this.#fitted.remove(src);
     const { jobId, resultKey, fileName, recordPath, run } = meta as unknown as CopiedFile & { run: string };
     const { status, attempts } = outcome;
     const news: PrintCopyNews = status === 'ok' ? { status, name: outcome.name } : { status, error: outcome.error };
@@ -75,7 +97,8 @@ export class PrintCopies {
 
     const state = status === 'ok' ? 'done' : 'failed';
     const gaveUp = status === 'failed' && { code: 'print_copy_failed', gaveUp: true };
-    const summary = { ...news, retry: false, attempts, ...gaveUp };
+    const norm = meta['norm'] ? { norm: meta['norm'] } : {};
+    const summary = { ...news, retry: false, attempts, ...gaveUp, ...norm };
     if (run === RUN && this.core.jobs.refinish(jobId, state, summary)) return;
     await this.core.results.patchJob(resultKey, fileName, 'printcopy', { state, summary, endedAt: Date.now() });
   }

@@ -36,7 +36,10 @@ export async function finishFile(
   const at = new Date();
   const path = intakeRecordPath(file.contentCode, file.pdfPath, at, recordIdOf(file));
   const finalPath = final?.path ?? null;
-  const printCopy = await steps.deliveries.deliver(file, { finalPath, copyJobId, recordPath: path });
+  const printCopy = await steps.deliveries.deliver(file, {
+    ...{ finalPath, copyJobId, recordPath: path },
+    pages: file.result.ok ? (file.result.info.pages ?? file.result.info.pdfium_pages ?? 0) : 0,
+  });
   const recordPath = await saveRecord(core, file, fixes, { placement, printCopy, at, path });
   // An archive is told of as a whole, and what the user puts in himself is nobody else's business.
   if (recordPath && !archive && !isDirectIntake(ref.intake)) steps.sendSummary(recordPath);
@@ -97,6 +100,7 @@ async function saveRecord(
       ...{ ...file, ...fixes, placement, at },
       fileName: file.ref.file,
       printCopy: printCopy?.status ?? 'off',
+      printNormalize: printCopy?.norm ?? null,
       directId: isDirectIntake(intake) ? intake.direct_id : null,
       timing: timingOf(core, file),
       recordPath: path,

@@ -17,10 +17,12 @@ export class HoldingCleanup {
   constructor(
     private readonly core: IntakeCore,
     private readonly retention: IntakeRetention,
+    /** What else is to be cleared away as often. */
+    private readonly others: () => Promise<void>,
   ) {}
 
   start(): void {
-    const clean = () => void this.run();
+    const clean = () => void this.run().then(this.others);
     this.#timers = [setTimeout(clean, START_DELAY_MS).unref(), setInterval(clean, INTERVAL_MS).unref()];
   }
 

@@ -1,5 +1,7 @@
 export type PrintCopyState = 'ok' | 'skipped_danger' | 'failed' | 'off' | 'skipped_ai' | 'skipped_ai_pdf_sibling';
 
+import type { NormalizedCopy } from '../../../shared/intake/copyCommands.ts';
+
 /** What came of the copy in the shop's print folder. */
 export interface PrintCopyNews {
   status: PrintCopyState;
@@ -8,6 +10,8 @@ export interface PrintCopyNews {
   error?: string | null;
   /** It will be tried again. */
   retry?: boolean;
+  /** How its pages were fitted to standard sizes, if that was wanted. */
+  norm?: NormalizedCopy;
 }
 
 const COPY_ERRORS: Readonly<Record<string, string>> = {

@@ -18,6 +18,7 @@ import { shrink } from './shrink.ts';
 import {
   archiveToSend,
   fontfixToSend,
+  normToSend,
   outlineToSend,
   spotsToSend,
   structureToSend,
@@ -62,7 +63,11 @@ export function buildInspectPayload(
     ...mended(record, result),
     print_copy: PRINT_COPIES.find((state) => state === record['print_copy']) ?? 'off',
     ...(sibling && { ai_pdf_sibling: count(sibling['count']) || true }),
-    ...present({ archive: archiveToSend(record['archive']), outline: outlineToSend(record['outline']) }),
+    ...present({
+      print_normalize: normToSend(record['print_normalize']),
+      archive: archiveToSend(record['archive']),
+      outline: outlineToSend(record['outline']),
+    }),
     ...present({ resend_reason: resendReason }),
   };
   const dropped = scrubForbidden(facts, forbiddenTokens(record, intakeRoot));

@@ -243,6 +243,22 @@ export function outlineToSend(value: unknown) {
   };
 }
 
+/** How many pages of a print copy were fitted to which size. */
+export function normToSend(value: unknown) {
+  const norm = fields(value);
+  const status = ['applied', 'not_needed', 'failed'].find((known) => known === norm?.['status']);
+  if (!norm || !status) return null;
+  if (status === 'failed') return { status, code: code(norm['code']) ?? 'failed' };
+  const orNothing = (entry: unknown) => count(entry) ?? 0;
+  const sizes = Object.entries(fields(norm['sizes']) ?? {}).filter(([key]) => /^[A-Z0-9]{1,12}$/.test(key));
+  return {
+    status,
+    sizes: Object.fromEntries(sizes.map(([key, size]) => [key, orNothing(fields(size)?.['count'])])),
+    changed: pick(fields(norm['changed']) ?? {}, ['trimmed', 'fitted', 'normalized'], orNothing),
+    nonstandard_count: orNothing(fields(norm['nonstandard'])?.['count']),
+  };
+}
+
 export function archiveToSend(value: unknown) {
   const archive = fields(value);
   if (!archive) return null;
