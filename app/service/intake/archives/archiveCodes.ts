@@ -1,4 +1,11 @@
-const LEVELS = {
+import type { ArchiveFault } from '../../../shared/intake/receivingCommands.ts';
+
+/** Why an archive was not unpacked. */
+export type StopCode = ArchiveFault | 'archive_engine_unsupported';
+
+export type ArchiveCode = StopCode | 'archive_no_pdf';
+
+const LEVELS: Readonly<Record<ArchiveCode, 'danger' | 'caution' | 'note'>> = {
   archive_encrypted: 'danger',
   archive_damaged: 'danger',
   archive_empty: 'danger',
@@ -11,12 +18,7 @@ const LEVELS = {
   archive_engine_unsupported: 'caution',
   // Unpacked, but nothing in it can be inspected.
   archive_no_pdf: 'note',
-} as const;
-
-export type ArchiveCode = keyof typeof LEVELS;
-
-/** Why an archive was not unpacked. */
-export type StopCode = Exclude<ArchiveCode, 'archive_no_pdf'>;
+};
 
 export function archiveLevel(code: ArchiveCode): 'danger' | 'caution' | 'note' {
   return LEVELS[code];

@@ -1,4 +1,4 @@
-import type { InspectReportBlock } from '../report/fileBlock.ts';
+import { asItem, blockHeading, type InspectReportBlock } from '../report/fileBlock.ts';
 import { type ArchiveCode, archiveLevel, type StopCode } from './archiveCodes.ts';
 
 /** What the staff read of an archive in the report of its folder, which is Korean whatever the screens say. */
@@ -16,8 +16,6 @@ export interface ArchiveReport {
   already: boolean;
   totalSize: number;
 }
-
-const LEVEL_WORDS = { danger: '위험', caution: '주의', note: '참고' };
 
 const STOP_LINES: Readonly<Record<StopCode, string>> = {
   archive_encrypted: '압축 파일에 비밀번호가 걸려 있어 풀지 않음 — 고객에게 비밀번호 없는 압축을 요청하세요',
@@ -51,7 +49,7 @@ export function archiveReportBlock(
 ): InspectReportBlock {
   const level = report.code ? archiveLevel(report.code) : report.nested.length > 0 ? 'caution' : 'note';
   const items = [...happened(zipName, report), ...(placementLine ? [placementLine] : [])];
-  const lines = [`[${LEVEL_WORDS[level]}] ${zipName}`, ...items.map((item) => `  - ${item}`)];
+  const lines = [blockHeading(level, zipName), ...items.map(asItem)];
   return { level, lines, detail: [], force: true };
 }
 

@@ -13,7 +13,8 @@ import { isAiName } from '../../../shared/intake/madeNames.ts';
 import { runtime } from '../../base/runtime.ts';
 import { copyErrorCode } from '../copyDestination.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { type FileContent, IntakeSameFileIndex } from '../inspection/IntakeSameFileIndex.ts';
+import type { FileContent } from '../inspection/IntakeSameFileIndex.ts';
+import { folderKey } from '../records/keys.ts';
 import type { InspectionOrder } from '../steps.ts';
 import { PrintCopyQueue } from './PrintCopyQueue.ts';
 
@@ -75,7 +76,7 @@ export class ImposeSends {
         intakeRef: {
           contentCode: file.contentCode,
           submitId: file.submitId,
-          orderKey: IntakeSameFileIndex.folderKey(file.targetDir),
+          orderKey: folderKey(file.targetDir),
         },
         content: file.content && { sha256: file.content.hash, size: file.content.size },
         receivedAt: new Date().toISOString(),

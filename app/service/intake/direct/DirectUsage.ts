@@ -1,6 +1,6 @@
 import type { IntakeCore } from '../IntakeCore.ts';
 import { type DirectBatches, type DirectBatchRecord, isDirectBatch } from './DirectBatches.ts';
-import { directBatchState, directFeatureLog } from './directBatch.ts';
+import { directBatchState, directFeatureLog } from './directBatchState.ts';
 
 /** The end of one step often brings the next. */
 const SETTLE_MS = 1500;

@@ -10,6 +10,7 @@ import { replaceFile } from '../../base/files.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import type { PriorFolder } from '../folders/CustomerFolders.ts';
 import { subdirsAside } from '../originals/customerSubdir.ts';
+import { folderKey } from '../records/keys.ts';
 import { readRecord } from '../records/recordFile.ts';
 
 const MOST_ITEMS = 500;
@@ -63,12 +64,6 @@ export class IntakeSameFileIndex {
     private readonly dir: string,
     private readonly logger: ServiceConsole,
   ) {}
-
-  /** The names of customers and their numbers, which the folder has, don't show in it. */
-  static folderKey(folder: string): string {
-    const path = resolve(folder).normalize('NFC').toLowerCase();
-    return createHash('sha1').update(path).digest('hex').slice(0, 24);
-  }
 
   /** In the folder itself, then in the given ones in their order. */
   async findEarlier(
@@ -126,7 +121,7 @@ export class IntakeSameFileIndex {
   }
 
   #path(folder: string): string {
-    return join(this.dir, `${IntakeSameFileIndex.folderKey(folder)}.json`);
+    return join(this.dir, `${folderKey(folder)}.json`);
   }
 }
 

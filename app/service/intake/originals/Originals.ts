@@ -9,6 +9,7 @@ import type { IntakeFileRef, OriginalsPolicy } from '../../../shared/intake/rece
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { changeFolderLines, updateIntakeInspectReport } from '../records/folderLines.ts';
+import { asItem, blockHeading } from '../report/fileBlock.ts';
 import type { ReceivedFile } from '../steps.ts';
 import { discardOriginal, type HeldFile } from './discardOriginal.ts';
 import { copyIntoOriginals, moveIntoCustomerSubdir } from './putAside.ts';
@@ -153,7 +154,7 @@ export class Originals {
     try {
       await updateIntakeInspectReport(this.core, targetDir, fileName, {
         level: 'note',
-        lines: [`[참고] ${fileName}`, `  - ${placementItem(outcome)}`],
+        lines: [blockHeading('note', fileName), asItem(placementItem(outcome) ?? '')],
         detail: [],
         originals: originalsMark(outcome),
         force: true,

@@ -1,6 +1,6 @@
 /** Names under which customer intake keeps what it knows. */
 import { createHash } from 'node:crypto';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { directResultKey, isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import type { IntakeRef } from '../../../shared/intake/intakeJobs.ts';
 import { runtime } from '../../base/runtime.ts';
@@ -51,6 +51,11 @@ export function inspectFolderIndexPath(folder: string): string {
   return join(intakeInspectDir(), 'folders', `${shortHash(folder)}.json`);
 }
 
-function shortHash(text: string): string {
-  return createHash('sha1').update(text).digest('hex').slice(0, 20);
+/** Of a customer's folder, for others too: the name and number that the folder has don't show in it. */
+export function folderKey(folder: string): string {
+  return shortHash(resolve(folder).normalize('NFC').toLowerCase(), 24);
+}
+
+function shortHash(text: string, digits = 20): string {
+  return createHash('sha1').update(text).digest('hex').slice(0, digits);
 }

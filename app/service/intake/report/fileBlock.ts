@@ -96,7 +96,7 @@ export function inspectBlock(
   };
 }
 
-function blockHeading(level: Verdict, fileName: string): string {
+export function blockHeading(level: Verdict, fileName: string): string {
   return `[${LEVEL_LABEL[level]}] ${fileName}`;
 }
 

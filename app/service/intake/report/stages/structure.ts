@@ -12,7 +12,7 @@ const ANNOTATION_FAILURES: Readonly<Record<NonNullable<StructureFixes['annots_fa
   failed: '보정 오류',
 };
 
-/** What the structure fix did. A line that goes on from the one above begins with four blanks. */
+/** What the structure fix did. */
 export function structfixItems(struct: StructureStage | null, included: boolean): string[] {
   if (!struct) return [];
   const { status, code, reason, actions = [], verify } = struct;

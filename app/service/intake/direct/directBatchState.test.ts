@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { JobSummary } from '../../../shared/intake/intakeJobs.ts';
 import type { IntakeResultEntry } from '../jobs/resultEntries.ts';
 import type { ResultJob } from '../jobs/resultRecord.ts';
-import { directBatchState, directFeatureLog } from './directBatch.ts';
+import { directBatchState, directFeatureLog } from './directBatchState.ts';
 
 const job = (state: ResultJob['state'], summary: JobSummary | null = null): ResultJob => ({
   ...{ state, summary, queuedAt: 1, startedAt: null, endedAt: null },
