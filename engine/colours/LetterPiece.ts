@@ -5,6 +5,7 @@ import { outlinedGlyphInk } from '../mend/type3/outlinedGlyph.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { isForm, resourceNamed } from '../pdf/objects.ts';
+import { CLIPS_ONLY, INVISIBLE } from '../pdf/textModes.ts';
 import { type PdfValue, writeNumbers } from '../pdf/values.ts';
 import type { Piece } from '../rewrite/editContents.ts';
 import type { LetterConversion } from './LetterConversion.ts';
@@ -40,9 +41,6 @@ export const isForLines = ({ operations: [first] }: ColorSetting) => /^[A-Z]/.te
 /** Set without a colour space that only the piece itself can name. */
 export const isPlain = ({ operations, isKnown }: ColorSetting) =>
   isKnown === true || operations.at(-1)?.operator === 'rg';
-
-const INVISIBLE = 3;
-const CLIPS_ONLY = 7;
 
 /** Finds the letters of one piece of content that are drawings in RGB, and gives them process colours. */
 export class LetterPiece {
@@ -145,10 +143,10 @@ export class LetterPiece {
 
   #setColor(kind: 'fill' | 'stroke', operations: readonly Operation[]): void {
     const [first, last = first] = operations;
-    const isPlain = /^rg$/i.test(first!.operator);
+    const isDeviceRgb = /^rg$/i.test(first!.operator);
     const selects = /^cs$/i.test(first!.operator);
     const named = selects ? this.#named('ColorSpace', first!.operands[0]) : undefined;
-    const space = isPlain
+    const space = isDeviceRgb
       ? this.#conversion.pdf.newName('DeviceRGB')
       : named?.isNull()
         ? this.#conversion.pdf.newName(String(first!.operands[0]).slice(1))

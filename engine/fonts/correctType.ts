@@ -1,5 +1,5 @@
 import type { FontFix } from '../../app/shared/intake/fontfixCommand.ts';
-import { otherLetters } from '../inspect/fontTypes.ts';
+import { otherLetters, placesIn } from '../inspect/fontTypes.ts';
 import type { PageFont } from '../inspect/PageFont.ts';
 import { writeCode } from '../inspect/readCodes.ts';
 import { unpack } from '../inspect/unpack.ts';
@@ -77,8 +77,7 @@ function withCompactFont(pdf: mupdf.PDFDocument, font: PageFont, program: Buffer
 /** Only TrueType fonts may have a list of places: the letters that the document uses become such a font. */
 function asTrueType(pdf: mupdf.PDFDocument, font: PageFont, program: Buffer): mupdf.PDFObject {
   const file = new FontFile(program);
-  const places = Buffer.from(unpack(font.descendant('CIDToGIDMap')).bytes);
-  const placeOf = (number: number) => (2 * number + 1 < places.length ? places.readUInt16BE(2 * number) : 0);
+  const placeOf = placesIn(font);
   const letters = readLetters(font, new Set([...font.codes!.seen, ...font.codes!.unseen]));
   const outlines = new FontProgram(file, false);
   const wanted = letters.map(({ glyph, width }) => ({ number: glyph, glyph: placeOf(glyph), width }));

@@ -1,7 +1,8 @@
 import { type Operation, readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, identityOf, isForm, resourceNamed } from '../pdf/objects.ts';
-import { contentStreams } from '../pdf/pageContent.ts';
+import { contentStreams, joinContents } from '../pdf/pageContent.ts';
+import { CLIPS_ONLY, INVISIBLE } from '../pdf/textModes.ts';
 import type { PdfValue } from '../pdf/values.ts';
 import { effectsIn } from './effects.ts';
 import { type Ink, PROCESS, RGB, readInk } from './inks.ts';
@@ -9,7 +10,7 @@ import type { Layer, Layers } from './Layers.ts';
 import { PageFont } from './PageFont.ts';
 import { readCodes } from './readCodes.ts';
 import { count, Usage } from './Usage.ts';
-import { joinContents, MOST_CONTENT, type Unpacked, unpack } from './unpack.ts';
+import { MOST_CONTENT, type Unpacked, unpack } from './unpack.ts';
 
 interface GraphicsState {
   font?: PageFont;
@@ -24,10 +25,6 @@ interface GraphicsState {
 }
 
 const START: Readonly<GraphicsState> = { textMode: 0, fill: PROCESS, stroke: PROCESS, hasEffect: false };
-
-/** Leaves no ink: the words under a scanned page, for example. */
-const INVISIBLE = 3;
-const CLIPS_ONLY = 7;
 
 const DEEPEST_FORM = 60;
 const MOST_REMEMBERED = 10_000;

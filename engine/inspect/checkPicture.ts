@@ -2,9 +2,10 @@ import { constants, createInflate } from 'node:zlib';
 import { decodeJbig2 } from '../pdf/decodeJbig2.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
+import { readStream } from '../pdf/pageContent.ts';
 import { checkJpeg, type ScanJpeg } from './checkJpeg.ts';
 import { gradeOfLoss, type PictureState, WHOLE } from './pictureState.ts';
-import { filtersOf, rawData, unpackedByLibrary } from './unpack.ts';
+import { filtersOf, rawData } from './unpack.ts';
 
 export async function checkPicture(picture: mupdf.PDFObject, scan: ScanJpeg): Promise<PictureState> {
   const filters = filtersOf(picture);
@@ -40,7 +41,7 @@ function gradeOf(length: number, expected: number): PictureState {
 function withoutLastFilter(picture: mupdf.PDFObject, filters: readonly string[]): Uint8Array {
   const pdf = picture._doc;
   const outer = pdf.addRawStream(rawData(picture), { Filter: filters.slice(0, -1) });
-  const data = unpackedByLibrary(outer);
+  const data = readStream(outer);
   pdf.deleteObject(outer);
   return data;
 }
@@ -101,7 +102,7 @@ function checkJbig2(picture: mupdf.PDFObject): PictureState {
   const parameters = picture.get('DecodeParms');
   const own = parameters.isArray() ? entriesOf(parameters).at(-1) : parameters;
   const globals = own?.isDictionary() ? own.get('JBIG2Globals') : undefined;
-  const shared = globals?.isStream() ? unpackedByLibrary(globals) : new Uint8Array();
+  const shared = globals?.isStream() ? readStream(globals) : new Uint8Array();
   const [width, height] = [picture.get('Width').asNumber(), picture.get('Height').asNumber()];
   if (width * height > 8 * MOST_PIXELS) return { unsupported: 'JBIG2Decode', reason: 'too_large' };
   return decodeJbig2(rawData(picture), shared, width, height) ? WHOLE : { grade: 'unknown' };
@@ -124,5 +125,5 @@ function checkJpeg2000(picture: mupdf.PDFObject): PictureState {
 function checkByLibrary(picture: mupdf.PDFObject, filter: string): PictureState {
   const expected = expectedLength(picture);
   if (expected > 4 * MOST_PIXELS) return { unsupported: `${filter}_large`, reason: 'too_large' };
-  return gradeOf(unpackedByLibrary(picture).length, expected);
+  return gradeOf(readStream(picture).length, expected);
 }

@@ -1,5 +1,6 @@
 import type { Finding } from '../../app/shared/intake/inspectCommand.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
+import { allObjects } from '../pdf/objects.ts';
 import { orphanTest } from './pageReferences.ts';
 import type { FoundPage } from './pageTree.ts';
 import type { PhaseResult } from './phases.ts';
@@ -42,18 +43,15 @@ function readAllObjects(
   isOrphan: (object: mupdf.PDFObject) => boolean,
   fontPrograms: ReadonlySet<number>,
 ) {
-  const objects = pdf.countObjects();
   let problems = 0;
   let orphans = 0;
-  for (let number = 1; number < objects; number++) {
+  for (const [number, object] of allObjects(pdf)) {
     if (number % 16 === 0 && Date.now() > until) return { problems, orphans, isDone: false };
-    const object = pdf.newIndirect(number);
     if (object.isStream()) {
       if ((fontPrograms.has(number) || isPrintedWith(object)) && !isReadable(object)) problems++;
     } else if (isOrphan(object)) {
       orphans++;
     }
-    object.destroy();
   }
   return { problems, orphans, isDone: true };
 }

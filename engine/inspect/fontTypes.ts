@@ -31,12 +31,17 @@ export function otherLetters(font: PageFont): { affected: number; examples: stri
 function affectedCodes(font: PageFont): number[] {
   const charset = font.isIdentity && font.program ? readCharset(unpack(font.program).bytes) : undefined;
   if (!charset || !font.codes) return [];
-  const map = font.descendant('CIDToGIDMap');
-  const places = map.isStream() ? Buffer.from(unpack(map).bytes) : undefined;
-  const placeOf = (code: number) =>
-    places ? (2 * code + 1 < places.length ? places.readUInt16BE(2 * code) : 0) : code;
+  const placeOf = placesIn(font);
   const codes = new Set([...font.codes.seen, ...font.codes.unseen]);
   return [...codes].filter((code) => charset[placeOf(code)] !== code).sort((a, b) => a - b);
+}
+
+/** Tells where a font's program has the glyph of a number: its dictionary may hold a list of places. */
+export function placesIn(font: PageFont): (number: number) => number {
+  const map = font.descendant('CIDToGIDMap');
+  if (!map.isStream()) return (number) => number;
+  const places = Buffer.from(unpack(map).bytes);
+  return (number) => (2 * number + 1 < places.length ? places.readUInt16BE(2 * number) : 0);
 }
 
 /** What the codes stand for, as far as the font tells. */

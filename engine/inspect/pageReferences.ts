@@ -2,7 +2,7 @@ import type { ReferencePlace } from '../../app/shared/intake/fixCommands.ts';
 import type { Finding, OrphanReferences } from '../../app/shared/intake/inspectCommand.ts';
 import { bookmarks, destinationIn, namedDestinations } from '../pdf/destinations.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf } from '../pdf/objects.ts';
+import { allObjects, entriesOf } from '../pdf/objects.ts';
 import { pageList } from './findings.ts';
 import type { FoundPage } from './pageTree.ts';
 
@@ -71,12 +71,7 @@ const targetOf = (destination: mupdf.PDFObject) => destinationIn(destination)?.g
 const linkTarget = (link: mupdf.PDFObject) => targetOf(link.get('Dest')) ?? targetOf(link.get('A'));
 
 function countOrphans(pdf: mupdf.PDFDocument, isOrphan: (object: mupdf.PDFObject) => boolean): number {
-  const objects = pdf.countObjects();
   let orphans = 0;
-  for (let number = 1; number < objects; number++) {
-    const object = pdf.newIndirect(number);
-    if (isOrphan(object)) orphans++;
-    object.destroy();
-  }
+  for (const [, object] of allObjects(pdf)) if (isOrphan(object)) orphans++;
   return orphans;
 }

@@ -2,12 +2,12 @@ import type { Finding } from '../../app/shared/intake/inspectCommand.ts';
 import { type Operation, readOperations } from '../pdf/contentStream.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, isForm, rectangle, resourceNamed } from '../pdf/objects.ts';
-import { contentStreams } from '../pdf/pageContent.ts';
+import { contentStreams, joinContents } from '../pdf/pageContent.ts';
 import type { PdfValue } from '../pdf/values.ts';
 import { isFinishing } from './colors.ts';
 import { type Effects, effectsIn } from './effects.ts';
 import { type Ink, PROCESS, readInk } from './inks.ts';
-import { joinContents, unpack } from './unpack.ts';
+import { unpack } from './unpack.ts';
 
 /**
  * Spot colours that mix with what lies above or below them: by a blend mode, or because they overprint. Presses that

@@ -2,6 +2,7 @@ import { constants, inflateRawSync, inflateSync } from 'node:zlib';
 import type { ContentDamage } from '../../app/shared/intake/inspectCommand.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
+import { readStream } from '../pdf/pageContent.ts';
 
 export interface Unpacked {
   bytes: Uint8Array;
@@ -18,7 +19,7 @@ export function unpack(stream: mupdf.PDFObject): Unpacked {
   const filters = filtersOf(stream);
   if (!filters.length) return { bytes: rawData(stream) };
   const isPlain = filters.every((filter) => filter === 'FlateDecode') && !hasPredictor(stream);
-  if (!isPlain) return { bytes: unpackedByLibrary(stream) };
+  if (!isPlain) return { bytes: readStream(stream) };
   let unpacked: Unpacked = { bytes: rawData(stream) };
   for (const _ of filters) {
     if (!unpacked.bytes.length) break;
@@ -26,14 +27,7 @@ export function unpack(stream: mupdf.PDFObject): Unpacked {
     unpacked = { ...unpacked, ...next };
   }
   // What came out before the break is drawn, and has to be looked at as well.
-  return unpacked.damage && !unpacked.bytes.length ? { ...unpacked, bytes: unpackedByLibrary(stream) } : unpacked;
-}
-
-/** An operator can begin in one stream of a page and end in the next, but no word is cut. */
-export function joinContents(streams: readonly Uint8Array[]): Uint8Array {
-  if (streams.length === 1) return streams[0]!;
-  const lineEnd = Buffer.from('\n');
-  return Buffer.concat(streams.flatMap((stream) => [stream, lineEnd]));
+  return unpacked.damage && !unpacked.bytes.length ? { ...unpacked, bytes: readStream(stream) } : unpacked;
 }
 
 /** A copy, since the library's memory moves when it grows. */
@@ -53,13 +47,6 @@ function hasPredictor(stream: mupdf.PDFObject): boolean {
   const parameters = stream.get('DecodeParms');
   const all = parameters.isArray() ? entriesOf(parameters) : [parameters];
   return all.some((each) => each.isDictionary() && each.get('Predictor').asNumber() > 1);
-}
-
-export function unpackedByLibrary(stream: mupdf.PDFObject): Uint8Array {
-  const buffer = stream.readStream();
-  const bytes = buffer.asUint8Array().slice();
-  buffer.destroy();
-  return bytes;
 }
 
 /** In one piece where that is possible: putting many together takes longer than unpacking them. */

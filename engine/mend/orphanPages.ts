@@ -2,16 +2,12 @@ import type { ReferencePlace, StructureAction } from '../../app/shared/intake/fi
 import { bookmarks, destinationIn, namedDestinations } from '../pdf/destinations.ts';
 import { dropEntries } from '../pdf/dictionaries.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf, pagesOf } from '../pdf/objects.ts';
+import { allObjects, entriesOf, pagesOf } from '../pdf/objects.ts';
 
 /** How many objects are pages. Those that no page tree leads to are left over from pages that were taken out. */
 export function countPageObjects(pdf: mupdf.PDFDocument): number {
   let pages = 0;
-  for (let number = 1; number < pdf.countObjects(); number++) {
-    const object = pdf.newIndirect(number);
-    if (isPage(object)) pages++;
-    object.destroy();
-  }
+  for (const [, object] of allObjects(pdf)) if (isPage(object)) pages++;
   return pages;
 }
 

@@ -2,9 +2,7 @@ import { type Operation, readOperations } from './contentStream.ts';
 import type * as mupdf from './mupdf.ts';
 import { entriesOf, isForm, resourcesWithin } from './objects.ts';
 import { readContent } from './pageContent.ts';
-
-/** Text in this mode leaves no ink: the words under a scanned page, for example. */
-const INVISIBLE = 3;
+import { INVISIBLE } from './textModes.ts';
 
 /** Names of the fonts that a page writes with and its file does not hold. A press takes others in their place. */
 export function missingFonts(page: mupdf.PDFPage): string[] {

@@ -5,6 +5,16 @@ export function pagesOf(pdf: mupdf.PDFDocument): mupdf.PDFObject[] {
   return Array.from({ length: pdf.countPages() }, (_, index) => pdf.findPage(index));
 }
 
+/** Every object of a document by its number; each is gone when the next one comes. */
+export function* allObjects(pdf: mupdf.PDFDocument): Generator<[number: number, object: mupdf.PDFObject], void> {
+  const count = pdf.countObjects();
+  for (let number = 1; number < count; number++) {
+    const object = pdf.newIndirect(number);
+    yield [number, object];
+    object.destroy();
+  }
+}
+
 /** The object's number; one that stands inside another has none and is known by its place in memory. */
 export const identityOf = (object: mupdf.PDFObject) => object.asIndirect() || -Number(object.pointer);
 

@@ -3,7 +3,8 @@ import { entriesOf, isSpotColor, resourcesWithin } from './objects.ts';
 
 /**
  * For pictures only, since it changes the page in memory: the library draws an ink that overprints as if it covered
- * what lies below, and artwork under white ink shows as a blank shape. Multiplied with it, it shows what is printed. Process colours need that only where former spot colours are among them.
+ * what lies below, and artwork under white ink shows as a blank shape. Multiplied with it, it shows what is printed.
+ * Process colours need that only where former spot colours are among them.
  */
 export function showOverprint(page: mupdf.PDFObject, ofProcessColors = false): void {
   for (const resources of resourcesWithin(page)) {

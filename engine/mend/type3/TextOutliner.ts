@@ -2,6 +2,7 @@ import { applyEdits, type Edit, type Operation, readOperations } from '../../pdf
 import * as mupdf from '../../pdf/mupdf.ts';
 import { resourceNamed } from '../../pdf/objects.ts';
 import { OwnNames } from '../../pdf/ownResources.ts';
+import { INVISIBLE } from '../../pdf/textModes.ts';
 import { type PdfValue, writeNumbers } from '../../pdf/values.ts';
 import type { Piece } from '../../rewrite/editContents.ts';
 import type { FontWidths } from './FontWidths.ts';
@@ -38,8 +39,6 @@ const START: TextState = {
   mode: 0,
   color: [],
 };
-
-const INVISIBLE = 3;
 
 /** Draws the letters of one piece of content that come from Type 3 fonts, and leaves all other text as it is. */
 export class TextOutliner {
