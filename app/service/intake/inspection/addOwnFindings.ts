@@ -94,8 +94,18 @@ function checkPaper(result: GoodInspection, productOption: string, level: 'info'
   add(result, {
     code: 'order_paper_mismatch',
     level,
-    ...{ paper_name: paper.name, paper_w: paper.w, paper_h: paper.h, sides },
-    ...{ file_w: file.w, file_h: file.h, file_size: file.name, scale_pct: scalePct, ratio_differs: ratioDiffers },
-    ...{ partial, pages, diff_pages: diffCount, total_pages: total },
+    paper_name: paper.name,
+    paper_w: paper.w,
+    paper_h: paper.h,
+    sides,
+    file_w: file.w,
+    file_h: file.h,
+    file_size: file.name,
+    scale_pct: scalePct,
+    ratio_differs: ratioDiffers,
+    partial,
+    pages,
+    diff_pages: diffCount,
+    total_pages: total,
   });
 }

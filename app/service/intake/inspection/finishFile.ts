@@ -37,7 +37,9 @@ export async function finishFile(
   const path = intakeRecordPath(file.contentCode, file.pdfPath, at, recordIdOf(file));
   const finalPath = final?.path ?? null;
   const printCopy = await steps.deliveries.deliver(file, {
-    ...{ finalPath, copyJobId, recordPath: path },
+    finalPath,
+    copyJobId,
+    recordPath: path,
     pages: file.result.ok ? (file.result.info.pages ?? file.result.info.pdfium_pages ?? 0) : 0,
   });
   const recordPath = await saveRecord(core, file, fixes, { placement, printCopy, at, path });
@@ -51,8 +53,12 @@ export async function finishFile(
   const reportPath = await report(core, file, { ...fixes, printCopy }, placed);
   core.jobs.update(jobId, { summary: { reportPath } });
   core.logger.log('[R2Service] PDF 검사:', {
-    ...{ file: ref.file, level: inspectLevel(file.result), final: final?.name },
-    ...{ structfix: fixes.struct?.status, fontfix: fixes.fontfix?.status, spot2cmyk: fixes.spot?.status },
+    file: ref.file,
+    level: inspectLevel(file.result),
+    final: final?.name,
+    structfix: fixes.struct?.status,
+    fontfix: fixes.fontfix?.status,
+    spot2cmyk: fixes.spot?.status,
     print_copy: printCopy?.status,
     placement: [placed.action, placed.code].filter(Boolean).join(':'),
   });
@@ -66,7 +72,11 @@ export function putAway(
 ): Promise<PlacementOutcome> {
   const isAi = isAiName(pdfPath);
   return originals.placeAndApply({
-    ...{ policy, filePath: pdfPath, targetDir, ref, jobId },
+    policy,
+    filePath: pdfPath,
+    targetDir,
+    ref,
+    jobId,
     type: isAi ? 'other' : 'pdf',
     fromArchive: archive !== undefined,
     damaged: damaged === true,
@@ -97,7 +107,10 @@ async function saveRecord(
   const { intake } = file.ref;
   try {
     await saveIntakeInspectRecord(core, {
-      ...{ ...file, ...fixes, placement, at },
+      ...file,
+      ...fixes,
+      placement,
+      at,
       fileName: file.ref.file,
       printCopy: printCopy?.status ?? 'off',
       printNormalize: printCopy?.norm ?? null,

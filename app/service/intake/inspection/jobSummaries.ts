@@ -101,9 +101,19 @@ function orderPaper(paper: OrderPaper | undefined, mismatch: IntakeFinding<'orde
   if (!mismatch) return { name, w, h, sides, status };
   const { level, file_w, file_h, file_size, scale_pct, ratio_differs, partial, pages } = mismatch;
   return {
-    ...{ name, w, h, sides, status, level },
-    ...{ fileW: file_w, fileH: file_h, fileSize: file_size, scalePct: scale_pct, ratioDiffers: ratio_differs },
-    ...{ partial, pages: pages.slice(0, MOST_LISTED_PAGES) },
+    name,
+    w,
+    h,
+    sides,
+    status,
+    level,
+    fileW: file_w,
+    fileH: file_h,
+    fileSize: file_size,
+    scalePct: scale_pct,
+    ratioDiffers: ratio_differs,
+    partial,
+    pages: pages.slice(0, MOST_LISTED_PAGES),
   };
 }
 
@@ -142,7 +152,9 @@ export function structfixJobSummary(struct: StructureStage, finalName: string | 
 function actionSummary(action: StructureAction) {
   const { fix, kind, count, pages, view, widgets, dropped, hidden, regions, dos, ocgs, glyphs, bytes } = action;
   return {
-    ...{ fix, kind, count },
+    fix,
+    kind,
+    count,
     ...(pages && { pages: pages.slice(0, 200) }),
     ...given({ view, widgets, dropped, hidden, regions, dos }, Boolean),
     ...given({ ocgs, glyphs, bytes }, (value) => value !== undefined),
@@ -168,7 +180,10 @@ export function fontfixJobSummary(fontfix: FontStage, finalName: string | null):
 export function spotJobSummary(spot: ColourStage, finalName: string | null): StageOutcome {
   const { converted = [], excluded = [], skipped = [], spot_on = true, type3_rgb } = spot;
   return ended(spot, {
-    ...{ converted, excluded, skipped, spotOn: spot_on },
+    converted,
+    excluded,
+    skipped,
+    spotOn: spot_on,
     type3Rgb: type3_rgb ? type3RgbSummary(type3_rgb) : null,
     ...inFinal(spot, finalName),
   });
@@ -178,7 +193,14 @@ function type3RgbSummary({ status, ...fix }: NonNullable<ColourStage['type3_rgb'
   const known: Partial<Type3RgbFix> = fix;
   const { found = 0, fixed = 0, unfixed = 0, method = null, profile = null, code = null, colors = [] } = known;
   return {
-    ...{ status, found, fixed, unfixed, method, profile, profileIssue: known.profile_issue ?? null, code },
+    status,
+    found,
+    fixed,
+    unfixed,
+    method,
+    profile,
+    profileIssue: known.profile_issue ?? null,
+    code,
     colors: colors.slice(0, 3).map(({ rgb, cmyk, uses }) => ({ rgb, cmyk, uses })),
   };
 }

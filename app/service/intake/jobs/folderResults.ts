@@ -22,7 +22,9 @@ export async function resultsOfFolder(
     const blocks = Object.entries(files);
     if (blocks.length === 0) continue;
     const entries = blocks.map(async ([name, block]) => ({
-      ...{ name, path: join(folder, name), fileKey: '' },
+      name,
+      path: join(folder, name),
+      fileKey: '',
       jobs: await jobsOf(folder, name, block),
     }));
     return { folder, entries: await Promise.all(entries) };
@@ -54,7 +56,9 @@ async function jobsOf(folder: string, name: string, { level, at }: InspectReport
     ...(fonts && { fontfix: done({ status: 'created', fixedName: fonts.name, fixedPath: fonts.path, counts: null }) }),
     ...(colours && {
       spot2cmyk: done({
-        ...{ status: 'created', outName: colours.name, outPath: colours.path },
+        status: 'created',
+        outName: colours.name,
+        outPath: colours.path,
         fromFontfix: colours.name.includes('_폰트보정'),
       }),
     }),

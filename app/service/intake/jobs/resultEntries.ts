@@ -83,10 +83,21 @@ export function entriesToJobs(
     const { state, phase = null, progress = null, queuedAt, startedAt, endedAt, summary } = job;
     return [
       {
-        ...{ id: `${fileKey}:${kind}`, batchId, fileKey, kind, file: name, folder, path },
+        id: `${fileKey}:${kind}`,
+        batchId,
+        fileKey,
+        kind,
+        file: name,
+        folder,
+        path,
         intake: kind === 'download' ? intake : null,
         contentCode: null,
-        ...{ state, phase, progress, queuedAt: queuedAt ?? 0, startedAt, endedAt },
+        state,
+        phase,
+        progress,
+        queuedAt: queuedAt ?? 0,
+        startedAt,
+        endedAt,
         summary: summary && { ...summary },
       },
     ];

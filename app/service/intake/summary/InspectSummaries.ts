@@ -152,7 +152,8 @@ export class InspectSummaries {
       const last_error = status === null ? `network: ${error?.slice(0, 80)}` : `http_${status}`;
       record['server'] = {
         sent_at: resendReason ? before['sent_at'] : null,
-        ...{ attempts, last_error },
+        attempts,
+        last_error,
         ...(resendReason && {
           resend_pending: resendReason,
           resend_failures: Number(before['resend_failures'] ?? 0) + 1,

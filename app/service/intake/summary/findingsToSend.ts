@@ -53,7 +53,7 @@ function cleanEntry(findingCode: string, key: string, value: unknown): Record<st
     const fonts = value.slice(0, 50).map(cleanFont).filter(Boolean);
     return { [key]: fonts, ...(value.length > 50 && { [`${key}_total`]: value.length }) };
   }
-  if (SPOT_KEYS.includes(key)) return { [key]: names(value) };
+  if (SPOT_KEYS.includes(key)) return { [key]: spotNames(value) };
   if (TERM_LIST_KEYS.includes(key)) return { [key]: value.map(term).filter(Boolean).slice(0, 20) };
   switch (key) {
     case 'images':
@@ -70,8 +70,7 @@ function cleanEntry(findingCode: string, key: string, value: unknown): Record<st
   }
 }
 
-/** Names of spot colours. */
-export function names(value: unknown): string[] {
+export function spotNames(value: unknown): string[] {
   return list(value)
     .map((each) => shortText(fields(each)?.['name'] ?? each, 64))
     .filter((name) => name !== null)
@@ -132,7 +131,8 @@ function cleanRepair(value: unknown): Fields | null {
   const pages = Array.isArray(repair['pages']) ? pageList('pages', repair['pages']) : {};
   const wasCut = Boolean(repair['pages_truncated']);
   return {
-    ...{ kind, count: count(repair['count']) ?? 0 },
+    kind,
+    count: count(repair['count']) ?? 0,
     ...(wasCut && { pages_truncated: true, pages_total: count(repair['pages_total']) }),
     ...pages,
   };

@@ -1,5 +1,5 @@
 /** What came of the fixes and copies, as the web service learns it: no sentences, no paths, no page of a customer's. */
-import { names } from './findingsToSend.ts';
+import { spotNames } from './findingsToSend.ts';
 import {
   build,
   code,
@@ -102,8 +102,8 @@ export function spotsToSend(value: unknown) {
     shadings: count(stage['shadings']) ?? 0,
     warnings: list(stage['warnings']).length,
     converted: list(stage['converted']).slice(0, 100).map(conversion).filter(Boolean),
-    excluded: names(stage['excluded']),
-    skipped: names(stage['skipped']),
+    excluded: spotNames(stage['excluded']),
+    skipped: spotNames(stage['skipped']),
     spot_on: stage['spot_on'] !== false,
     type3_rgb: lettersToSend(stage['type3_rgb']),
   };
