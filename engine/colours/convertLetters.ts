@@ -1,13 +1,13 @@
 import type { Type3RgbFix, Type3RgbOptions } from '../../app/shared/intake/spot2cmykCommand.ts';
-import { comparePages } from '../rewrite/comparePages.ts';
 import { FixFailure } from '../rewrite/FixFailure.ts';
 import type { Revisions } from '../rewrite/Revisions.ts';
 import { LetterColors } from './LetterColors.ts';
 import { type FormColors, LetterConversion } from './LetterConversion.ts';
 import { PlanChanged, untilPlanHolds } from './PlanChanged.ts';
+import { proveColors } from './proveColors.ts';
 
-/** Of the pixels that differ greatly, in per cent. Different presses show the same colour a little differently. */
-const MOST_OVER = 0.1;
+/** Different presses show the same colour a little differently. */
+const LIMITS = { mostOver: 0.1 };
 
 /** Gives letters that are drawings process colours, where they are painted in RGB; all else keeps its colour. */
 export function convertLetters(revisions: Revisions, options: Type3RgbOptions): Type3RgbFix {
@@ -32,14 +32,7 @@ export function convertLetters(revisions: Revisions, options: Type3RgbOptions): 
         }
         return pages.length ? pages : undefined;
       },
-      (files) => {
-        let done = 0;
-        const onPage = ({ over }: { over: number }) => {
-          revisions.progress('type3_gate', ++done, pages.length);
-          if (over > MOST_OVER) throw new FixFailure('render_mismatch', '보정 전후 그림이 다름');
-        };
-        comparePages(files, pages, onPage, { asProof: true });
-      },
+      (files) => proveColors(files, pages, LIMITS, (done, total) => revisions.progress('type3_gate', done, total)),
     );
   try {
     if (untilPlanHolds(convert)) return { status: 'applied', ...answer(), gate: { ok: true } };

@@ -1,16 +1,14 @@
 import type { ColourFixes } from '../../app/shared/intake/spot2cmykCommand.ts';
-import { comparePages } from '../rewrite/comparePages.ts';
-import { FixFailure } from '../rewrite/FixFailure.ts';
 import type { Revisions } from '../rewrite/Revisions.ts';
 import { untilPlanHolds } from './PlanChanged.ts';
+import { proveColors } from './proveColors.ts';
 import { SpotConversion } from './SpotConversion.ts';
 import { SpotPlan } from './SpotPlan.ts';
 
 export type SpotFixes = Pick<ColourFixes, 'converted' | 'excluded' | 'skipped' | 'images' | 'shadings' | 'warnings'>;
 
-/** Of the pixels that differ by more than rounding, in per cent, and what counts as rounding. */
-const MOST_OVER = 0.05;
-const ROUNDING = 12;
+/** The same colours but for rounding. */
+const LIMITS = { mostOver: 0.05, great: 12 };
 
 /** Turns all spot colours into process colours that look the same, but for those that no press prints as colours. */
 export function convertSpots(revisions: Revisions): SpotFixes {
@@ -40,13 +38,7 @@ function convert(revisions: Revisions, plan: SpotPlan): SpotConversion | undefin
       const pages = conversion.run((done, total) => revisions.progress('rewrite', done, total));
       return pages.length ? { conversion, pages } : undefined;
     },
-    (files, { pages }) => {
-      let done = 0;
-      const onPage = ({ over }: { over: number }) => {
-        revisions.progress('render_check', ++done, pages.length);
-        if (over > MOST_OVER) throw new FixFailure('render_mismatch', '보정 전후 그림이 다름');
-      };
-      comparePages(files, pages, onPage, { asProof: true, great: ROUNDING });
-    },
+    (files, { pages }) =>
+      proveColors(files, pages, LIMITS, (done, total) => revisions.progress('render_check', done, total)),
   )?.conversion;
 }

@@ -5,10 +5,15 @@ import { addStream } from '../pdf/changeStreams.ts';
 import { readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, pagesOf, rectangle } from '../pdf/objects.ts';
-import { OwnNames } from '../pdf/ownResources.ts';
 import { contentStreams, readContent } from '../pdf/pageContent.ts';
-import { appearanceOf, giveAppearances, isPrinted, placeOf } from '../pdf/printedPage.ts';
-import { writeNumbers } from '../pdf/values.ts';
+import {
+  appearanceOf,
+  contentOfAnnotations,
+  type DrawnAnnotation,
+  giveAppearances,
+  isPrinted,
+  placeOf,
+} from '../pdf/printedPage.ts';
 import { comparePages, type PageDifference } from '../rewrite/comparePages.ts';
 import { FixFailure } from '../rewrite/FixFailure.ts';
 import type { Revisions } from '../rewrite/Revisions.ts';
@@ -106,12 +111,9 @@ function mayBePrinted(annotation: mupdf.PDFObject, layers: Layers): boolean {
   return isPrinted(annotation) && !layers.find(annotation.get('OC'))?.isHidden;
 }
 
-interface Drawing {
+interface Drawing extends DrawnAnnotation {
   annotation: mupdf.PDFObject;
   area: mupdf.Rect;
-  appearance: mupdf.PDFObject;
-  matrix: mupdf.Matrix;
-  layer: mupdf.PDFObject;
   /** An empty field leaves no ink. */
   paints: boolean;
   /** It only covers what lies below. */
@@ -138,22 +140,13 @@ function drawingOf(annotation: mupdf.PDFObject, page: mupdf.PDFObject): Drawing 
 
 /** Behind all that the page shows, and not in the state that this ends in. */
 function drawOnto(pdf: mupdf.PDFDocument, page: mupdf.PDFObject, drawings: readonly Drawing[]): void {
-  for (const { appearance } of drawings) {
-    appearance.put('Subtype', pdf.newName('Form')); // Some programs leave it out where it can only be one.
-    if (!appearance.get('Resources').isDictionary()) appearance.put('Resources', page.getInheritable('Resources'));
-  }
-  const names = new OwnNames(pdf, page, 'XObject', 'Annotation');
-  const layers = new OwnNames(pdf, page, 'Properties', 'Layer');
-  const added = drawings.map(({ appearance, matrix, layer }) => {
-    const text = `q ${writeNumbers(...matrix)} cm /${names.nameOf(appearance)} Do Q\n`;
-    return layer.isDictionary() ? `/OC /${layers.nameOf(layer)} BDC\n${text}EMC\n` : text;
-  });
+  const added = contentOfAnnotations(pdf, page, drawings, page.getInheritable('Resources'));
   const contents = page.get('Contents');
   const { opened, closed } = unbalanced(readContent(contents));
   const list = pdf.newArray();
   list.push(addStream(pdf, 'q\n'.repeat(1 + closed)));
   for (const stream of contentStreams(contents)) list.push(stream);
-  list.push(addStream(pdf, `\n${'Q\n'.repeat(1 + opened)}${added.join('')}`));
+  list.push(addStream(pdf, `\n${'Q\n'.repeat(1 + opened)}${added}`));
   page.put('Contents', list);
 }
 

@@ -1,6 +1,7 @@
 import { addStream, replaceContent } from './changeStreams.ts';
 import * as mupdf from './mupdf.ts';
 import { entriesOf, rectangle } from './objects.ts';
+import { OwnNames } from './ownResources.ts';
 import { readContent } from './pageContent.ts';
 import { writeNumbers } from './values.ts';
 
@@ -29,7 +30,7 @@ export function loadPrintedPage(pdf: mupdf.PDFDocument, index = 0): mupdf.PDFPag
   return pdf.loadPage(index) as mupdf.PDFPage;
 }
 
-interface DrawnAnnotation {
+export interface DrawnAnnotation {
   appearance: mupdf.PDFObject;
   matrix: mupdf.Matrix;
   layer: mupdf.PDFObject;
@@ -93,18 +94,27 @@ function drawInto(pdf: mupdf.PDFDocument, page: mupdf.PDFObject, drawn: readonly
   const box = page.getInheritable('MediaBox');
   const form = { Type: 'XObject', Subtype: 'Form', BBox: box, Resources: resources };
   const content = addStream(pdf, readContent(page.get('Contents')), form);
-  const names = { Content: content } as Record<string, mupdf.PDFObject>;
-  const layers: Record<string, mupdf.PDFObject> = {};
-  const drawings = drawn.map(({ appearance, matrix, layer }, at) => {
-    const name = `Annotation${at}`;
-    names[name] = appearance;
+  page.put('Resources', { XObject: { Content: content } });
+  replaceContent(pdf, page, `/Content Do\n${contentOfAnnotations(pdf, page, drawn, resources)}`);
+}
+
+/**
+ * The content that draws annotations. The page gets names for them; `resources` are for those that have none of their
+ * own.
+ */
+export function contentOfAnnotations(
+  pdf: mupdf.PDFDocument,
+  page: mupdf.PDFObject,
+  drawn: readonly DrawnAnnotation[],
+  resources: mupdf.PDFObject,
+): string {
+  const forms = new OwnNames(pdf, page, 'XObject', 'Annotation');
+  const layers = new OwnNames(pdf, page, 'Properties', 'Layer');
+  const drawings = drawn.map(({ appearance, matrix, layer }) => {
     appearance.put('Subtype', pdf.newName('Form')); // Some programs leave it out where it can only be one.
     if (!appearance.get('Resources').isDictionary()) appearance.put('Resources', resources);
-    const drawing = `q ${writeNumbers(...matrix)} cm /${name} Do Q\n`;
-    if (!layer.isDictionary()) return drawing;
-    layers[name] = layer;
-    return `/OC /${name} BDC\n${drawing}EMC\n`;
+    const drawing = `q ${writeNumbers(...matrix)} cm /${forms.nameOf(appearance)} Do Q\n`;
+    return layer.isDictionary() ? `/OC /${layers.nameOf(layer)} BDC\n${drawing}EMC\n` : drawing;
   });
-  page.put('Resources', { XObject: names, Properties: layers });
-  replaceContent(pdf, page, `/Content Do\n${drawings.join('')}`);
+  return drawings.join('');
 }
