@@ -136,8 +136,8 @@ function stageToMind(members: readonly Inspected[], stage: 'fontfix' | 'spot2cmy
 }
 
 /** An Illustrator file that was left out because the PDF of its name was copied comes after that copy. */
-const PRINT_COPIES = ['failed', 'skipped_danger', 'skipped_ai', 'ok', 'skipped_ai_pdf_sibling'];
+const COPIES_BY_ATTENTION = ['failed', 'skipped_danger', 'skipped_ai', 'ok', 'skipped_ai_pdf_sibling'];
 
 export function aggregatePrintCopy(copies: readonly (string | undefined)[]): string {
-  return PRINT_COPIES.find((state) => copies.includes(state)) ?? 'off';
+  return COPIES_BY_ATTENTION.find((state) => copies.includes(state)) ?? 'off';
 }

@@ -1,6 +1,15 @@
-export type PrintCopyState = 'ok' | 'skipped_danger' | 'failed' | 'off' | 'skipped_ai' | 'skipped_ai_pdf_sibling';
-
 import type { NormalizedCopy } from '../../../shared/intake/copyCommands.ts';
+
+export const PRINT_COPY_STATES = [
+  'ok',
+  'skipped_danger',
+  'failed',
+  'off',
+  'skipped_ai',
+  'skipped_ai_pdf_sibling',
+] as const;
+
+export type PrintCopyState = (typeof PRINT_COPY_STATES)[number];
 
 /** What came of the copy in the shop's print folder. */
 export interface PrintCopyNews {

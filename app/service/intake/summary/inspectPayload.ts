@@ -1,3 +1,4 @@
+import { PRINT_COPY_STATES } from '../report/printCopyItem.ts';
 import { cleanFinding, cleanRows } from './findingsToSend.ts';
 import { forbiddenTokens, scrubForbidden } from './privateWords.ts';
 import type { ResendReason } from './sendReasons.ts';
@@ -26,8 +27,6 @@ import {
 } from './stagesToSend.ts';
 
 const PAYLOAD_VERSION = 1;
-
-const PRINT_COPIES = ['ok', 'skipped_danger', 'failed', 'off', 'skipped_ai', 'skipped_ai_pdf_sibling'];
 
 export interface Sender {
   qkId: string;
@@ -61,7 +60,7 @@ export function buildInspectPayload(
     structure_fix: structureToSend(record['structurefix'], isInFinal(record, 'structfix')),
     timing: timingToSend(record['timing']),
     ...mended(record, result),
-    print_copy: PRINT_COPIES.find((state) => state === record['print_copy']) ?? 'off',
+    print_copy: PRINT_COPY_STATES.find((state) => state === record['print_copy']) ?? 'off',
     ...(sibling && { ai_pdf_sibling: count(sibling['count']) || true }),
     ...present({
       print_normalize: normToSend(record['print_normalize']),
