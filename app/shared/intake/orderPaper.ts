@@ -31,14 +31,16 @@ export interface OptionPaper {
 }
 
 /** What the text of a product option says of paper and sides; null for an empty one. */
-export function parseProductOption(text: unknown): { paper: OptionPaper | null; sides: OrderPaper['sides'] } | null {
+export function parseProductOption(
+  text: unknown,
+): { raw: string; paper: OptionPaper | null; sides: OrderPaper['sides'] } | null {
   const option = String(text ?? '')
     .normalize('NFC')
     .trim();
   if (!option) return null;
   const values = option.replace(/단면\s*\/\s*양면|양면\s*\/\s*단면/g, ''); // The name of the option, no choice.
   const sides = values.includes('양면') ? 'double' : values.includes('단면') ? 'single' : null;
-  return { paper: paperIn(option), sides };
+  return { raw: option.slice(0, 500), paper: paperIn(option), sides };
 }
 
 function paperIn(option: string): OptionPaper | null {
