@@ -44,7 +44,7 @@ export class LetterConversion {
   fontOf(font: mupdf.PDFObject): PageFont {
     const number = identityOf(font);
     let known = this.#fonts.get(number);
-    if (!known) this.#fonts.set(number, (known = new PageFont(font, number)));
+    if (!known) this.#fonts.set(number, (known = new PageFont(font)));
     return known;
   }
 

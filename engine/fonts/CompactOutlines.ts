@@ -117,6 +117,40 @@ class Pen {
 const pointAt = (t: number, p0: number, p1: number, p2: number, p3: number) =>
   (1 - t) ** 3 * p0 + 3 * (1 - t) ** 2 * t * p1 + 3 * (1 - t) * t ** 2 * p2 + t ** 3 * p3;
 
+/** The operators of glyphs by the names that the format gives them. */
+const DO = {
+  hstem: 1,
+  vstem: 3,
+  vmoveto: 4,
+  rlineto: 5,
+  hlineto: 6,
+  vlineto: 7,
+  rrcurveto: 8,
+  callsubr: 10,
+  return: 11,
+  escape: 12,
+  endchar: 14,
+  hstemhm: 18,
+  hintmask: 19,
+  cntrmask: 20,
+  rmoveto: 21,
+  hmoveto: 22,
+  vstemhm: 23,
+  rcurveline: 24,
+  rlinecurve: 25,
+  vvcurveto: 26,
+  hhcurveto: 27,
+  callgsubr: 29,
+  vhcurveto: 30,
+  hvcurveto: 31,
+};
+
+/** These follow `escape`. */
+const FLEX = { hflex: 34, flex: 35, hflex1: 36, flex1: 37 };
+
+/** Among the operators, but it begins a number of two bytes. */
+const SHORT = 28;
+
 /** Carries out the small programs that draw glyphs. */
 class Interpreter {
   readonly #data: Buffer;
@@ -139,30 +173,30 @@ class Interpreter {
     const data = this.#data;
     for (let position = start; position < end; ) {
       const byte = data[position++]!;
-      if (byte >= 32 || byte === 28) {
+      if (byte >= 32 || byte === SHORT) {
         position = this.#push(byte, position);
         continue;
       }
       switch (byte) {
-        case 10:
-        case 29: {
-          const subroutines = byte === 10 ? this.#local : this.#global;
+        case DO.callsubr:
+        case DO.callgsubr: {
+          const subroutines = byte === DO.callsubr ? this.#local : this.#global;
           const bias = subroutines.length < 1240 ? 107 : subroutines.length < 33900 ? 1131 : 32768;
           const subroutine = subroutines[this.#stack.pop()! + bias];
           if (subroutine && !this.run(subroutine, depth + 1)) return false;
           break;
         }
-        case 11:
+        case DO.return:
           return true;
-        case 14:
+        case DO.endchar:
           return false;
-        case 19:
-        case 20:
+        case DO.hintmask:
+        case DO.cntrmask:
           this.#hints += this.#stack.length >> 1;
           this.#stack = [];
           position += (this.#hints + 7) >> 3;
           break;
-        case 12:
+        case DO.escape:
           this.#flex(data[position++]!);
           this.#stack = [];
           break;
@@ -176,12 +210,12 @@ class Interpreter {
 
   #push(byte: number, at: number): number {
     const data = this.#data;
-    if (byte === 28) this.#stack.push(data.readInt16BE(at));
+    if (byte === SHORT) this.#stack.push(data.readInt16BE(at));
     else if (byte < 247) this.#stack.push(byte - 139);
     else if (byte < 251) this.#stack.push((byte - 247) * 256 + data[at]! + 108);
     else if (byte < 255) this.#stack.push(-(byte - 251) * 256 - data[at]! - 108);
     else this.#stack.push(data.readInt32BE(at) / 65536);
-    return at + (byte === 28 ? 2 : byte === 255 ? 4 : byte < 247 ? 0 : 1);
+    return at + (byte === SHORT ? 2 : byte === 255 ? 4 : byte < 247 ? 0 : 1);
   }
 
   #draw(operator: number): void {
@@ -190,60 +224,60 @@ class Interpreter {
     const curve = (at: number) =>
       pen.curve(values[at]!, values[at + 1]!, values[at + 2]!, values[at + 3]!, values[at + 4]!, values[at + 5]!);
     switch (operator) {
-      case 1:
-      case 3:
-      case 18:
-      case 23:
+      case DO.hstem:
+      case DO.vstem:
+      case DO.hstemhm:
+      case DO.vstemhm:
         this.#hints += count >> 1;
         break;
       // The first may have the glyph's width before it.
-      case 21:
+      case DO.rmoveto:
         pen.move(values[count - 2]!, values[count - 1]!);
         break;
-      case 22:
+      case DO.hmoveto:
         pen.move(values[count - 1]!, 0);
         break;
-      case 4:
+      case DO.vmoveto:
         pen.move(0, values[count - 1]!);
         break;
-      case 5:
+      case DO.rlineto:
         for (let at = 0; at + 1 < count; at += 2) pen.line(values[at]!, values[at + 1]!);
         break;
-      case 6:
-      case 7:
+      case DO.hlineto:
+      case DO.vlineto:
         for (const [at, value] of values.entries()) {
-          if ((at % 2 === 0) === (operator === 6)) pen.line(value, 0);
+          if ((at % 2 === 0) === (operator === DO.hlineto)) pen.line(value, 0);
           else pen.line(0, value);
         }
         break;
-      case 8:
+      case DO.rrcurveto:
         for (let at = 0; at + 5 < count; at += 6) curve(at);
         break;
-      case 24: {
+      case DO.rcurveline: {
         let at = 0;
         for (; at + 7 < count; at += 6) curve(at);
         pen.line(values[at]!, values[at + 1]!);
         break;
       }
-      case 25: {
+      case DO.rlinecurve: {
         let at = 0;
         for (; at + 7 < count; at += 2) pen.line(values[at]!, values[at + 1]!);
         curve(at);
         break;
       }
-      case 26:
-      case 27: {
+      case DO.vvcurveto:
+      case DO.hhcurveto: {
         let aside = count % 4 ? values[0]! : 0;
         for (let at = count % 4 ? 1 : 0; at + 3 < count; at += 4, aside = 0) {
           const [a, b, c, d] = values.slice(at, at + 4) as [number, number, number, number];
-          if (operator === 26) pen.curve(aside, a, b, c, 0, d);
+          if (operator === DO.vvcurveto) pen.curve(aside, a, b, c, 0, d);
           else pen.curve(a, aside, b, c, d, 0);
         }
         break;
       }
-      case 30:
-      case 31: {
-        let isHorizontal = operator === 31;
+      case DO.vhcurveto:
+      case DO.hvcurveto: {
+        let isHorizontal = operator === DO.hvcurveto;
         for (let at = 0; at + 3 < count; at += 4, isHorizontal = !isHorizontal) {
           const [a, b, c, d] = values.slice(at, at + 4) as [number, number, number, number];
           const last = count - at === 5 ? values[at + 4]! : 0;
@@ -259,19 +293,19 @@ class Interpreter {
     const pen = this.#pen;
     const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0, g = 0, h = 0, i = 0, j = 0, k = 0, l = 0] = this.#stack;
     switch (operator) {
-      case 34:
+      case FLEX.hflex:
         pen.curve(a, 0, b, c, d, 0);
         pen.curve(e, 0, f, -c, g, 0);
         break;
-      case 35:
+      case FLEX.flex:
         pen.curve(a, b, c, d, e, f);
         pen.curve(g, h, i, j, k, l);
         break;
-      case 36:
+      case FLEX.hflex1:
         pen.curve(a, b, c, d, e, 0);
         pen.curve(f, 0, g, h, i, -(b + d + h));
         break;
-      case 37: {
+      case FLEX.flex1: {
         const [dx, dy] = [a + c + e + g + i, b + d + f + h + j];
         const isWide = Math.abs(dx) > Math.abs(dy);
         pen.curve(a, b, c, d, e, f);

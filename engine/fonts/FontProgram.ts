@@ -153,12 +153,11 @@ export class FontProgram {
   /** What a reader has to be ready for. */
   #limits(): Buffer {
     const limits = Buffer.alloc(32);
-    const [points, contours] = [6, 8];
-    const parts = 28;
+    const [points, contours, pointsOfAllParts, contoursOfAllParts, parts, depth] = [6, 8, 10, 12, 28, 30];
     const raise = (at: number, value: number) => limits.writeUInt16BE(Math.max(limits.readUInt16BE(at), value), at);
     const original = this.#source.table('maxp');
     if (original.length >= limits.length) {
-      for (const at of [10, 12, parts, 30]) raise(at, original.readUInt16BE(at));
+      for (const at of [pointsOfAllParts, contoursOfAllParts, parts, depth]) raise(at, original.readUInt16BE(at));
     }
     limits.writeUInt32BE(0x10000, 0);
     limits.writeUInt16BE(this.#glyphs.length, 4);
@@ -170,10 +169,10 @@ export class FontProgram {
       raise(points, outline.readUInt16BE(8 + 2 * count) + 1);
     }
     // A pressed letter is made of one other, whatever that is made of.
-    raise(10, limits.readUInt16BE(points));
-    raise(12, limits.readUInt16BE(contours));
+    raise(pointsOfAllParts, limits.readUInt16BE(points));
+    raise(contoursOfAllParts, limits.readUInt16BE(contours));
     raise(parts, 1);
-    limits.writeUInt16BE(limits.readUInt16BE(30) + 1, 30);
+    limits.writeUInt16BE(limits.readUInt16BE(depth) + 1, depth);
     return limits;
   }
 }

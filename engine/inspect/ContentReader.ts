@@ -316,7 +316,7 @@ export class ContentReader {
   #font(object: mupdf.PDFObject): PageFont {
     const number = identityOf(object);
     let font = this.#fonts.get(number);
-    if (!font) this.#fonts.set(number, (font = new PageFont(object, number)));
+    if (!font) this.#fonts.set(number, (font = new PageFont(object)));
     return font;
   }
 

@@ -1,7 +1,7 @@
 import iconv from 'iconv-lite';
 import { readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf } from '../pdf/objects.ts';
+import { entriesOf, identityOf } from '../pdf/objects.ts';
 import { unpack } from './unpack.ts';
 
 const FONT_FILES = ['FontFile', 'FontFile2', 'FontFile3'] as const;
@@ -28,9 +28,9 @@ export class PageFont {
   readonly codes?: { seen: Set<number>; unseen: Set<number> };
   #isDrawnInTextColor: boolean | undefined;
 
-  constructor(object: mupdf.PDFObject, number: number) {
+  constructor(object: mupdf.PDFObject) {
     this.object = object;
-    this.number = number;
+    this.number = identityOf(object);
     const subtype = object.get('Subtype').asName();
     const encoding = object.get('Encoding').asName();
     this.encoding = encoding;
