@@ -29,11 +29,8 @@ export class Deliveries {
   }
 
   start(): void {
-    for (const { queue } of [this.#printCopies, this.#imposeSends]) {
-      void queue
-        .start()
-        .catch((error) => this.#core.logger.warn('[R2Service] 복사 대기열 시작 실패:', messageOf(error)));
-    }
+    this.#printCopies.queue.start();
+    this.#imposeSends.queue.start();
   }
 
   stop(): void {

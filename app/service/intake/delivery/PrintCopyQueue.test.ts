@@ -59,7 +59,7 @@ test('what does not arrive is tried again, also after a restart, and comes once'
   expect(existsSync(out)).toBe(false);
 
   queue = newQueue();
-  await queue.start();
+  queue.start();
   expect(await queue.retryDue()).toBe(0);
   now += MINUTE;
   expect(await queue.retryDue()).toBe(1);
@@ -82,13 +82,44 @@ test('a copy that arrives takes the place of an older one that waits', async () 
   expect(await queue.pendingSources()).toEqual([]);
 });
 
+test('a copy that arrives while an older one is tried again is the only one', async () => {
+  queue.start();
+  await queue.copyNow(order('a.pdf'));
+  mkdirSync(out);
+  const [copied] = await Promise.all([queue.copyNow(order('a.pdf')), queue.retryNow()]);
+  queue.stop();
+  expect(copied).toMatchObject({ status: 'ok' });
+  expect(readdirSync(out)).toEqual(['a.pdf']);
+});
+
+test('a newer copy waits on when an older one has just been delivered', async () => {
+  queue.start();
+  await queue.copyNow({ ...order('old.pdf'), key: 'a' });
+  mkdirSync(out);
+  let calls = 0;
+  // The newer order finds the folder gone, while the older one is on its way into it.
+  destination = async () => (++calls === 1 ? join(base, 'gone') : out);
+  const [, newer] = await Promise.all([queue.retryNow(), queue.copyNow({ ...order('new.pdf'), key: 'a' })]);
+  queue.stop();
+  expect(newer).toMatchObject({ status: 'failed', retry: true });
+  expect(await queue.pendingSources()).toEqual([join(base, 'new.pdf')]);
+});
+
+test('a list that can’t be read keeps no copy from arriving, and none arrives twice', async () => {
+  mkdirSync(join(base, 'queue/pending.json'), { recursive: true });
+  expect(await queue.copyNow(order('a.pdf'))).toMatchObject({ status: 'failed', retry: false });
+  mkdirSync(out);
+  expect(await queue.copyNow(order('a.pdf'))).toMatchObject({ status: 'ok', name: 'a.pdf' });
+  expect(readdirSync(out)).toEqual(['a.pdf']);
+});
+
 test.each<[string, () => void, Partial<RetryOutcome> | undefined, number]>([
   ['switched off', () => (destination = async () => ''), { error: 'off', final: true, attempts: 1 }, 0],
   ['with settings that can’t be read', () => (destination = () => Promise.reject(new Error('busy'))), undefined, 1],
   ['without its file', () => rmSync(join(base, 'a.pdf')), { error: 'source_missing', final: true }, 0],
   ['after three days', () => (now += 3 * 24 * 60 * MINUTE), { error: 'not_found', final: true }, 0],
 ])('a waiting copy %s', async (_, happens, outcome, left) => {
-  await queue.start();
+  queue.start();
   await queue.copyNow(order('a.pdf'));
   happens();
   now += MINUTE;

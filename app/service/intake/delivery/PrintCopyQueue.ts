@@ -75,9 +75,9 @@ export class PrintCopyQueue {
     private readonly clock = Date.now,
   ) {}
 
-  async start(): Promise<void> {
+  start(): void {
     this.#isStopped = false;
-    if ((await this.#read()).length > 0) this.#wake(START_DELAY_MS);
+    this.#wake(START_DELAY_MS);
   }
 
   stop(): void {
@@ -86,20 +86,19 @@ export class PrintCopyQueue {
   }
 
   async copyNow(order: CopyOrder): Promise<CopyResult> {
-    let error: string;
     try {
       const destination = await this.target.destination();
       if (!destination) return { status: 'off' };
-      const delivered = await this.#queue.run(() => this.#deliver(destination, order));
-      await this.#forget(order);
-      return { status: 'ok', ...delivered };
+      return await this.#queue.run(async () => {
+        const delivered = await this.#deliver(destination, order);
+        await this.#forget(order);
+        return { status: 'ok', ...delivered };
+      });
     } catch (failure) {
-      error = copyErrorCode(failure);
+      const error = copyErrorCode(failure);
+      this.logger.warn(`[${this.target.label}] 복사 실패:`, { error });
+      return { status: 'failed', error, retry: error !== 'source_missing' && (await this.#wait(order, error)) };
     }
-    this.logger.warn(`[${this.target.label}] 복사 실패 — 나중에 다시 시도:`, { error });
-    if (error === 'source_missing') return { status: 'failed', error, retry: false };
-    await this.#wait(order, error);
-    return { status: 'failed', error, retry: true };
   }
 
   /** Answers how many were tried. */
@@ -131,10 +130,16 @@ export class PrintCopyQueue {
   }
 
   async #retry(item: PrintCopyItem, now: number): Promise<void> {
-    const outcome = await this.#tryAgain(item, now);
-    if (!outcome) return;
-    await this.#queue.run(async () => {
+    const destination = await this.target.destination().catch(() => null);
+    if (destination === null) {
+      item.nextAt = now + RETRY_DELAYS_MS[0]!; // Nobody knows whether the file is still wanted.
+      return;
+    }
+    // In one go with the list: a newer copy of the file may come at any moment.
+    const outcome = await this.#queue.run(async () => {
       const items = await this.#read();
+      if (!items.includes(item)) return null;
+      const outcome = await this.#tryAgain(destination, item, now);
       if (outcome.status === 'ok' || outcome.final) {
         this.#items = items.filter((each) => each !== item);
       } else {
@@ -142,32 +147,24 @@ export class PrintCopyQueue {
         Object.assign(item, { attempts: outcome.attempts, lastError: outcome.error, nextAt: now + delay });
       }
       await this.#save();
+      return outcome;
     });
+    if (!outcome) return;
     if (outcome.status === 'ok') {
       this.logger.log(`[${this.target.label}] 다시 시도해 복사함:`, { attempts: outcome.attempts });
     }
     await this.#tell(item, outcome);
   }
 
-  /** Null: nobody knows whether the file is still wanted. */
-  async #tryAgain(item: PrintCopyItem, now: number): Promise<RetryOutcome | null> {
-    const destination = await this.target.destination().catch(() => null);
-    if (destination === null) {
-      item.nextAt = now + RETRY_DELAYS_MS[0]!;
-      return null;
-    }
+  async #tryAgain(destination: string, item: PrintCopyItem, now: number): Promise<RetryOutcome> {
     if (!destination) return { status: 'failed', error: 'off', final: true, attempts: item.attempts };
     const attempts = item.attempts + 1;
     try {
-      return { status: 'ok', ...(await this.#queue.run(() => this.#deliver(destination, item))), attempts };
+      return { status: 'ok', ...(await this.#deliver(destination, item)), attempts };
     } catch (failure) {
       const error = copyErrorCode(failure);
-      return {
-        status: 'failed',
-        error,
-        final: error === 'source_missing' || now - item.firstAt >= MAX_AGE_MS,
-        attempts,
-      };
+      const final = error === 'source_missing' || now - item.firstAt >= MAX_AGE_MS;
+      return { status: 'failed', error, final, attempts };
     }
   }
 
@@ -183,32 +180,44 @@ export class PrintCopyQueue {
     return deliverCopy(destination, { ...order, sidecar: undefined, ...this.target.detailsOf?.(order) });
   }
 
-  /** A file that waits already waits once, as its newest copy. */
-  async #wait(order: CopyOrder, lastError: string): Promise<void> {
+  /** A file that waits already waits once, as its newest copy. False: the list can't be read, so nothing waits. */
+  async #wait(order: CopyOrder, lastError: string): Promise<boolean> {
     const now = this.clock();
     const nextAt = now + RETRY_DELAYS_MS[0]!;
-    await this.#queue.run(async () => {
-      const items = await this.#read();
-      const waiting = items.find(sameFile(order));
-      const replaced = waiting && waiting.src !== order.src ? waiting.src : null;
-      if (waiting) Object.assign(waiting, order, { lastError, nextAt });
-      else items.push({ ...order, id: this.#newId(now), attempts: 1, firstAt: now, nextAt, lastError });
-      await this.#save();
-      if (replaced) this.target.replaced?.(replaced);
-    });
+    try {
+      await this.#queue.run(async () => {
+        const items = await this.#read();
+        const waiting = items.find(sameFile(order));
+        const replaced = waiting && waiting.src !== order.src ? waiting.src : null;
+        if (waiting) Object.assign(waiting, order, { lastError, nextAt });
+        else items.push({ ...order, id: this.#newId(now), attempts: 1, firstAt: now, nextAt, lastError });
+        await this.#save();
+        if (replaced) this.target.replaced?.(replaced);
+      });
+    } catch (error) {
+      this.#warnOfList(error);
+      return false;
+    }
     this.#wake(RETRY_DELAYS_MS[0]!);
+    return true;
   }
 
   /** The newest copy has arrived: an older one of the same file would be printed beside it. */
   async #forget(order: CopyOrder): Promise<void> {
-    await this.#queue.run(async () => {
+    try {
       const items = await this.#read();
       const old = items.filter(sameFile(order));
       if (old.length === 0) return;
       this.#items = items.filter((item) => !old.includes(item));
       await this.#save();
       for (const { src } of old) if (src !== order.src) this.target.replaced?.(src);
-    });
+    } catch (error) {
+      this.#warnOfList(error); // The copy has arrived all the same.
+    }
+  }
+
+  #warnOfList(error: unknown): void {
+    this.logger.warn(`[${this.target.label}] 대기열을 읽지 못함:`, messageOf(error));
   }
 
   #newId(now: number): string {
@@ -234,7 +243,12 @@ export class PrintCopyQueue {
   #wake(delay: number): void {
     if (this.#isStopped) return;
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.retryDue(), Math.max(1000, delay)).unref();
+    const retry = () =>
+      this.retryDue().catch((error) => {
+        this.#warnOfList(error);
+        this.#wake(RETRY_DELAYS_MS[0]!);
+      });
+    this.#timer = setTimeout(retry, Math.max(1000, delay)).unref();
   }
 }
 

@@ -39,7 +39,7 @@ export async function deliverCopy(
   if (!status.isDirectory()) throw new DeliveryError('not_dir');
   const folder = subfolder ? await answerWithin(ACCESS_TIMEOUT_MS, subfolder(destination)) : destination;
 
-  const taken = new Set((await readdir(folder)).map(comparableName));
+  const taken = new Set((await answerWithin(ACCESS_TIMEOUT_MS, readdir(folder))).map(comparableName));
   const endings = ['', '.part', ...(sidecar ? [sidecar.ending] : [])];
   for (let number = 0; number < MOST_NAMES; number += 1) {
     const candidate = numberedName(name, number);

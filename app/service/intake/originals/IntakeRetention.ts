@@ -247,7 +247,12 @@ async function move(src: string, path: string, size: number): Promise<void> {
     await rm(part, { force: true });
     throw error;
   }
-  await rm(src);
+  try {
+    await rm(src);
+  } catch (error) {
+    await rm(path, { force: true }); // The file stays where it was, and only there.
+    throw error;
+  }
 }
 
 /** A file that is gone already counts as deleted. */
