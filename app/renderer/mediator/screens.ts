@@ -1,4 +1,5 @@
 import { comingScreens } from './controllers/comingScreens.ts';
+import { customerIntake } from './controllers/customerIntake/screen.ts';
 import { jigPlacement } from './controllers/jigPlacement/screen.ts';
 import { freeformNesting } from './controllers/keyring/screen.ts';
 import { preprocessing } from './controllers/preprocess/screen.ts';
@@ -6,7 +7,7 @@ import { sheetNesting } from './controllers/sheetNesting/screen.ts';
 import { dieCutStickers, stickerSheets } from './controllers/sticker/screen.ts';
 import type { Screen } from './Screen.ts';
 
-const { customerIntake, impose } = comingScreens;
+const { impose } = comingScreens;
 
 /** Every screen, in the order of the side menu. */
 export const screens: readonly Screen[] = [

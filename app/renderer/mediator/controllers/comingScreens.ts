@@ -4,9 +4,5 @@ const entry = (id: string, icon: string, text: string, feature: string) => ({ id
 
 /** Screens that the menu names already. Each goes from here into a folder of its own. */
 export const comingScreens = {
-  customerIntake: {
-    menu: entry('customer-intake', 'intake', 'menu.customerIntake', 'intake'),
-    buttons: ['intakeSettingsBtn'],
-  },
   impose: { menu: entry('impose', 'booklet', 'menu.impose', 'impose') },
 } satisfies Record<string, Screen>;

@@ -1,8 +1,9 @@
+import type { IntakeRowRef } from '../../intake/orderRow.ts';
 import type { SheetNestingResult } from '../../nest/sheetNesting.ts';
 import type { SettingsKey } from '../../settingsRecords.ts';
 
 /** These stay inside the window. */
-export interface WindowEvents {
+export interface WindowEvents extends IntakeWindowEvents {
   LanguageChanged: { lang: string };
   MenuChangedToCustomerIntake: undefined;
   MenuChangedToImpose: undefined;
@@ -11,6 +12,7 @@ export interface WindowEvents {
   MenuChangedToPreprocess: undefined;
   MenuChangedToAdmin: undefined;
   HotfolderSettingsSaved: { key: SettingsKey } | undefined;
+  IntakeSettingsSaved: undefined;
   ThumbnailClicked: { pdfPath: string; originalName: string };
   StartSheetNesting: undefined;
   SheetNestingComplete: SheetNestingResult;
@@ -26,4 +28,15 @@ export interface StickerForSheet {
   /** Of a web order, whose PDF is finished. */
   nestUnit?: string | null;
   origin?: string;
+}
+
+/** The application sends these to the window alone. */
+interface IntakeWindowEvents {
+  /** Files are being dragged over the manager page. */
+  IntakeDirectDragHint: Record<string, never>;
+  /** Whether the manager page lists the files that were put in by hand. */
+  IntakeDirectTabState: { on: boolean };
+  IntakeJobsOpenList: Record<string, never>;
+  IntakeJobsOpenDirect: { id: string };
+  IntakeJobsOpenSubmission: { row: IntakeRowRef };
 }
