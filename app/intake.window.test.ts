@@ -1,22 +1,26 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { TestApplication } from './testApplication.ts';
+import { WebServiceStandIn } from './testing/WebServiceStandIn.ts';
 import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
+const web = await new WebServiceStandIn().open();
 const home = mkdtempSync(join(tmpdir(), 'intake-files-'));
 const savePath = mkdtempSync(join(tmpdir(), 'intake-folders-'));
 
 beforeAll(async () => {
   application.saveSettings({ language: { lang: 'en' }, customer_intake: { savePath, inspect: false } });
   writeFileSync(join(application.userDataDir, 'qk_auth_session.json'), '{"user":{"email":"shop@print.example"}}');
+  process.env['QK_WEB_SERVICE'] = web.setting;
   await application.startForTools();
   await pageOf(application).shows('#pageTitle', 'Customer Intake');
 });
 afterAll(async () => {
   await application.remove();
+  await web.close();
   for (const folder of [home, savePath]) rmSync(folder, { recursive: true });
 });
 
@@ -38,4 +42,31 @@ it('answers all the while a thousand files are put in', async () => {
   const { folder, longest } = (await application.run(script)) as { folder: string; longest: number };
   expect(readdirSync(folder)).toHaveLength(1000);
   expect(longest).toBeLessThan(1000);
+});
+
+it('shows the manager page what was put in, and takes it off the list from there', async () => {
+  const look = (script: string) => application.run(script, web.origin);
+  const shows = (selector: string, length: number) =>
+    vi.waitFor(async () => expect(await look(`document.querySelectorAll('${selector}').length`)).toBe(length), {
+      timeout: 20_000,
+    });
+  web.addIntakeFile('', { submit_id: 'submit-7' });
+  await application.run(`window.heard = [];
+    qk.on('mediator:event', ({ event }) => heard.push(event)); qk.send('qk:manager:open')`);
+  await shows('#submissions [data-id=submit-7]', 1);
+  await shows('#direct [data-id]', 1);
+  expect(await look(`direct.querySelector('tr').textContent`)).toContain('done10001000');
+  await vi.waitFor(async () => expect(await application.run(`qk.invoke('intake:direct:tab')`)).toEqual({ on: true }));
+
+  await look(`{
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([], 'design.pdf'));
+    dispatchEvent(new DragEvent('dragover', { dataTransfer }));
+    for (const does of ['Results', 'Delete']) direct.querySelector('[data-does=' + does + ']').click();
+  }`);
+  await shows('#direct [data-id]', 0);
+  expect(await look('answer')).toEqual({ ok: true, deleted: 1, busy: 0, missing: 0, invalid: 0 });
+  const heard = ['IntakeDirectTabState', 'IntakeDirectDragHint', 'IntakeJobsOpenDirect'];
+  expect(await application.run('heard')).toEqual(expect.arrayContaining(heard));
+  expect(readdirSync(savePath)).not.toEqual([]);
 });

@@ -42,10 +42,11 @@ export class TestApplication {
     return started;
   }
 
-  /** Runs a script in the main window's page and answers its plain result. */
-  async run(script: string): Promise<unknown> {
-    const { result, exceptionDetails } = await this.#withPage((send) =>
-      send('Runtime.evaluate', { expression: script, awaitPromise: true, returnByValue: true }),
+  /** Runs a script in the main window's page, or in the one that it shows of another origin: its plain result. */
+  async run(script: string, origin = APP_ORIGIN): Promise<unknown> {
+    const { result, exceptionDetails } = await this.#withPage(
+      (send) => send('Runtime.evaluate', { expression: script, awaitPromise: true, returnByValue: true }),
+      origin,
     );
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
@@ -104,10 +105,10 @@ export class TestApplication {
     });
   }
 
-  async #withPage<T>(use: (send: SendToPage) => Promise<T>): Promise<T> {
+  async #withPage<T>(use: (send: SendToPage) => Promise<T>, origin = APP_ORIGIN): Promise<T> {
     const targets = (await (await fetch(`http://127.0.0.1:${this.#debuggingPort}/json`)).json()) as Target[];
-    const page = targets.find(({ url }) => url.startsWith(APP_ORIGIN));
-    if (!page) throw new Error('The main window shows no page yet');
+    const page = targets.find(({ url }) => url.startsWith(origin));
+    if (!page) throw new Error(`The main window shows no page of ${origin} yet`);
     const socket = new WebSocket(page.webSocketDebuggerUrl);
     try {
       await once(socket, 'open');

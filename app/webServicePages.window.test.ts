@@ -58,7 +58,10 @@ afterAll(async () => {
 test('the manager page stands inside the window, works with the application, and can be hidden', async () => {
   const { shell, services, window, run } = application;
   const batch = { id: '0b8f1c52-3c4d-4e5f-8a9b-0c1d2e3f4a5b', at: 0, files: 3, folder: '/secret' };
-  services.r2 = { listDirectIntakes: async () => [batch] } as unknown as ServiceTable['r2'];
+  services.r2 = {
+    listDirectIntakes: async () => [batch],
+    getIntakeResultSummaries: async () => [],
+  } as unknown as ServiceTable['r2'];
 
   await run('qk.send("qk:manager:open", { x: 300, y: 100, bottom: 50 })');
   const page = await soon(() => shell.stage.managerView?.page ?? Promise.reject(new Error('No view')));

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { json } from 'node:stream/consumers';
 import type { Socket } from 'socket.io';
+import { managerPage } from './managerPage.ts';
 import { type Message, SocketStandIn } from './SocketStandIn.ts';
 import { answerWithFile, type FileFault, type ServedFile } from './servedFile.ts';
 
@@ -16,6 +17,8 @@ type Endpoint =
   | 'intake_status'
   | 'intake_inspect'
   | 'intake_reupload_request';
+/** Requests for files to be sent again go to one address, but each is answered by what it is for. */
+type Question = Exclude<Endpoint, 'intake_reupload_request'> | 'submit_codes' | 'auto_send';
 
 /**
  * The web service: its gateway, its requests, its files and its pages. Whoever opens its login page is logged in.
@@ -33,11 +36,13 @@ export class WebServiceStandIn extends SocketStandIn {
   /** Every order and every customer's file that was added; what has been reported as fetched is not listed again. */
   readonly orders: Body[] = [];
   readonly intakeFiles: Body[] = [];
+  /** Whether the manager page lists the files that were put in on the computer, so that the window need not. */
+  managerShowsDirect = true;
 
   /** Codes of orders and files. */
   readonly #fetched = new Set<unknown>();
   readonly #files = new Map<string, ServedFile>();
-  readonly #scripted: { endpoint: Endpoint; status: number; body: Body }[] = [];
+  readonly #scripted: { question: Question; status: number | 'silence'; body: Body }[] = [];
   #qkId = '';
 
   constructor() {
@@ -144,9 +149,9 @@ export class WebServiceStandIn extends SocketStandIn {
     return this.#fetched.has(orderCode ?? content_code);
   }
 
-  /** The next request to this address is answered so. */
-  answerNext(endpoint: Endpoint, status: number, body: Body = {}): void {
-    this.#scripted.push({ endpoint, status, body });
+  /** The next such question is answered so; after silence its line stays open. */
+  answerNext(question: Question, status: number | 'silence', body: Body = {}): void {
+    this.#scripted.push({ question, status, body });
   }
 
   protected override meet(client: Socket): void {
@@ -196,8 +201,10 @@ export class WebServiceStandIn extends SocketStandIn {
     if (!body) return void response.writeHead(400).end(); // The application may have ended in the middle.
     this.requests.push({ path, body });
     const endpoint = path.split('/').at(-2) as Endpoint;
-    const scripted = this.#scripted.findIndex((answer) => answer.endpoint === endpoint);
+    const question = endpoint === 'intake_reupload_request' ? body['action'] : endpoint;
+    const scripted = this.#scripted.findIndex((answer) => answer.question === question);
     const [answer] = scripted < 0 ? [] : this.#scripted.splice(scripted, 1);
+    if (answer?.status === 'silence') return;
     response.writeHead(answer?.status ?? 200, { 'content-type': 'application/json' });
     response.end(JSON.stringify(answer?.body ?? this.#resultOf(endpoint, body)));
   };
@@ -236,8 +243,19 @@ export class WebServiceStandIn extends SocketStandIn {
     };
   }
 
+  /** One row for each submission, as the first of its files tells it. */
+  #submissions(): Body[] {
+    const bySubmission = new Map(this.intakeFiles.toReversed().map((file) => [file['submit_id'], file]));
+    return [...bySubmission.values()];
+  }
+
   #showPage(url: string, cookie: string | undefined, response: ServerResponse): void {
+    if (url === '/bridge/manager/submissions') return void response.end(JSON.stringify(this.#submissions()));
     this.pages.push({ url, cookie });
+    if (url === '/bridge/manager/') {
+      response.writeHead(200, { 'content-type': 'text/html' });
+      return void response.end(managerPage({ showsDirect: this.managerShowsDirect }));
+    }
     const isLogin = url.startsWith('/login');
     const cookies = [LOGIN_COOKIE, `moxtrel_login_id=${LOGIN_ID}`].map((one) => `${one}; Path=/; Max-Age=3600`);
     const login = isLogin && { 'set-cookie': cookies };
