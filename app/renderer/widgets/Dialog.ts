@@ -1,4 +1,5 @@
 import { t } from '../i18nRenderer.ts';
+import { coverManagerView } from './managerView.ts';
 import { build, html, Markup } from './markup.ts';
 
 export interface DialogTab {
@@ -54,8 +55,9 @@ export class Dialog {
   open(): void {
     if (this.isOpen) return;
     this.#focusBefore = document.activeElement;
+    document.body.append(this.element); // Among windows of one layer the last in the page lies on top.
     this.element.classList.add('active');
-    openDialogs.push(this);
+    this.#count(true);
     const fields = this.#focusables();
     (fields.find((field) => !field.closest('header')) ?? fields[0])?.focus();
   }
@@ -63,14 +65,14 @@ export class Dialog {
   close(): void {
     if (!this.isOpen) return;
     this.element.classList.remove('active');
-    openDialogs.splice(openDialogs.indexOf(this), 1);
+    this.#count(false);
     if (this.#focusBefore instanceof HTMLElement) this.#focusBefore.focus();
     this.#parts.onClose?.();
   }
 
   /** Takes the window off the page, open or not, without `onClose`. */
   remove(): void {
-    if (this.isOpen) openDialogs.splice(openDialogs.indexOf(this), 1);
+    if (this.isOpen) this.#count(false);
     this.element.remove();
   }
 
@@ -100,6 +102,12 @@ export class Dialog {
     }
   }
 
+  #count(isOpen: boolean): void {
+    if (isOpen) openDialogs.push(this);
+    else openDialogs.splice(openDialogs.indexOf(this), 1);
+    coverManagerView(this, isOpen);
+  }
+
   #clicked({ target }: Event): void {
     if (!(target instanceof Element)) return;
     const tab = target.closest<HTMLElement>('.tab');
@@ -113,10 +121,16 @@ export class Dialog {
   }
 }
 
+/** In the order in which they were opened. */
 const openDialogs: Dialog[] = [];
 
+function topmostDialog(): Dialog | undefined {
+  const layer = ({ element }: Dialog) => Number(getComputedStyle(element).zIndex);
+  return openDialogs.toSorted((one, other) => layer(one) - layer(other)).at(-1);
+}
+
 document.addEventListener('keydown', (event) => {
-  const topmost = openDialogs.at(-1);
+  const topmost = topmostDialog();
   if (!topmost || event.isComposing) return;
   if (event.key === 'Escape') {
     event.preventDefault();

@@ -1,3 +1,5 @@
+import { coverManagerView } from './managerView.ts';
+
 const covers = new Set<object>();
 let focusBefore: Element | null = null;
 
@@ -9,6 +11,7 @@ export function coverPage(cover: object, on: boolean): void {
   const wasCovered = covers.size > 0;
   if (on) covers.add(cover);
   else covers.delete(cover);
+  coverManagerView(cover, on);
   const isCovered = covers.size > 0;
   if (isCovered === wasCovered) return;
 

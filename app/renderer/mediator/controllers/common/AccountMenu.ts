@@ -1,3 +1,5 @@
+import { coverManagerView } from '../../../widgets/managerView.ts';
+
 export interface AccountMenuParts {
   /** What the user is called, or null. */
   readonly address: () => string | null;
@@ -19,8 +21,9 @@ export class AccountMenu {
       const inside = [this.#menu, this.#anchor].some((element) => element?.contains(target as Node));
       if (!inside) this.close();
     });
-    document.addEventListener('keydown', ({ key }) => {
-      if (key === 'Escape') this.close();
+    document.addEventListener('keydown', ({ key, defaultPrevented }) => {
+      const wasForWindow = defaultPrevented; // One that lies above the menu.
+      if (key === 'Escape' && !wasForWindow) this.close();
     });
   }
 
@@ -33,7 +36,7 @@ export class AccountMenu {
     if (!this.#isOpen) return;
     this.#isOpen = false;
     this.#show(false);
-    window.qk.send('qk:manager:show');
+    coverManagerView(this, false);
   }
 
   showAddress(): void {
@@ -41,8 +44,7 @@ export class AccountMenu {
   }
 
   async #open(): Promise<void> {
-    // The manager view is drawn above the page and would hide the menu.
-    window.qk.send('qk:manager:hide');
+    coverManagerView(this, true);
     this.#isOpen = true;
     this.showAddress();
     this.#show(true);
