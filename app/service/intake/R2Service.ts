@@ -227,7 +227,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     return null;
   }
 
-  intakeOutlineRow() {
+  async intakeOutlineRow() {
     return null;
   }
 

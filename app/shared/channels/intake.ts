@@ -2,6 +2,7 @@ import type { DirectAddResult, DirectBatchDetail, DirectBatchRow } from '../inta
 import type { IntakeJobSnapshot } from '../intake/intakeJobs.ts';
 import type { IntakeResultDetail } from '../intake/intakeResults.ts';
 import type { IntakeRowRef, ReacceptFields } from '../intake/orderRow.ts';
+import type { OutlineStatus } from '../intake/outlineCopies.ts';
 import type { DirectRemoteRow, IntakeRemoteRow } from '../intake/remoteRows.ts';
 
 /** The values are passed on as the web service sent them. */
@@ -29,18 +30,30 @@ export type FolderAnswer =
 export type CopyDestStatus =
   { status: 'ok' | 'missing' | 'not_dir' | 'not_absolute' } | { status: 'error'; error: string };
 
+/** The folders as they stand in the settings window, saved or not. */
+export type OutlineFolders = Record<'dir' | 'savePath' | 'printCopyPath' | 'imposePath', string>;
+
+export type OutlinePathStatus = CopyDestStatus | ({ status: 'conflict' } & OutlinePathConflict);
+
+export interface OutlinePathConflict {
+  /** The folder that stands in the way; the last two are those that imposition watches. */
+  key: Exclude<keyof OutlineFolders, 'dir'> | 'imposeWatch' | 'imposeSingle';
+  /** Where the chosen folder lies to it. */
+  relation: 'same' | 'inside' | 'above';
+}
+
+/** Where the results of a file can be opened: those of a submission, or of a batch put in by hand. */
+export type OutlineRow = IntakeRowRef | { direct_id: string };
+
 export interface IntakeChannels {
   'intake:jobs:snapshot': () => IntakeJobSnapshot | null;
-  'intake:outline:status': () => unknown;
-  'intake:outline:row': (key: string) => unknown;
+  'intake:outline:status': () => OutlineStatus | null;
+  /** By the `submitKey` of the status. */
+  'intake:outline:row': (key: string) => OutlineRow | null;
   'intake:outline:supported': () => boolean;
-  'intake:outline:apply': () => unknown;
-  'intake:outlinePath:check': (paths: {
-    dir?: string;
-    savePath?: string;
-    printCopyPath?: string;
-    imposePath?: string;
-  }) => unknown;
+  /** After the settings were saved. `cleared`: how many waiting files are forgotten. */
+  'intake:outline:apply': () => { on: true } | { on: false; cleared: number } | null;
+  'intake:outlinePath:check': (paths: Partial<OutlineFolders>) => OutlinePathStatus;
   'intake:printCopyPath:check': (path: string) => CopyDestStatus;
   'intake:printCopyPath:create': (path: string) => CopyDestStatus;
   /** How many waiting copies were handled. */

@@ -82,12 +82,41 @@ export interface OutlinedCopy {
   gate_hires_checked?: number;
   /** and those of them that turned out to be alike. */
   gate_hires_passed?: number;
+  /** Pages whose text is invisible: there was nothing to compare. */
+  gate_skipped_tr3?: number;
+  /** Pages that were compared letter by letter, and those that kept their text after it. */
+  glyph_checked?: number;
+  glyph_failed?: number;
+  /** By the kind of what is odd about them. */
+  glyph_notes?: Record<string, CountedGlyphs>;
+  /** Fonts that the file lacks, and what was drawn instead. */
+  substituted?: { from: string; to: string; rule: string }[];
+  /** Pages that kept their text because half-transparent letters overlap. */
+  tkoverlap_pages?: number;
   /** How many threads compared pages, and what it depended on. */
-  gate_workers?: { n: number; why: string; avail_mb: number; est_mb: number; cpu: number };
+  gate_workers?: {
+    n: number;
+    why: string;
+    avail_mb: number;
+    est_mb: number;
+    cpu: number;
+    phys?: number;
+    start_ms?: number;
+    rounds?: number[];
+  };
+  /** Why work went on in one thread. */
+  parallel_fallback?: { reason: string }[];
+  parallel_memory_pages?: number;
   /** In bytes. */
   sizes?: { in: number; out?: number };
   elapsed_ms: number;
   /** Of the whole program, in megabytes. */
   peak_mb?: number;
   max_pages: number;
+}
+
+export interface CountedGlyphs {
+  count: number;
+  /** How often each occurs, by its code point: `U+302E`, or `?` where it has none. */
+  unicode: Record<string, number>;
 }

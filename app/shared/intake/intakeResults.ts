@@ -27,4 +27,6 @@ export interface ResultProgress {
   total?: number;
   /** An outline copy is checked again after its pages were mended. */
   round?: number;
+  /** Pages among them that were compared once more in a finer picture. */
+  hires?: number;
 }

@@ -51,7 +51,19 @@ export const customerIntakeFields = {
 
   /** Copies whose text is outlines. */
   outlineCopy: flag(false),
+  /** They go to a folder of their own. Null in a record that is older than the choice: `outlineSeparateOf` reads it. */
+  outlineSeparate: {
+    default: null,
+    read: (stored) => (typeof stored === 'boolean' ? stored : null),
+    parse: Boolean,
+  } satisfies Field<boolean | null> as Field<boolean | null>,
   outlinePath: text(''),
+  /** Threads that compare pages, 1 to 6. No window shows it: it is for a computer that can't bear what is usual. */
+  outlineGateWorkers: {
+    default: 'auto',
+    read: (stored) => gateWorkers(stored),
+    parse: (typed) => gateWorkers(typed),
+  } satisfies Field<'auto' | number> as Field<'auto' | number>,
 
   /** A cover sheet for each customer's folder. */
   doubira: flag(false),
@@ -64,4 +76,10 @@ export type CustomerIntakeSettings = ValuesOf<typeof customerIntakeFields>;
 function retentionDays(value: unknown): number {
   const given = value === '' || value == null ? Number.NaN : Number(value);
   return Number.isNaN(given) ? 7 : Math.min(30, Math.max(1, Math.round(given)));
+}
+
+function gateWorkers(value: unknown): 'auto' | number {
+  const isGiven = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
+  const threads = isGiven ? Number(value) : Number.NaN;
+  return Number.isInteger(threads) && threads >= 1 && threads <= 6 ? threads : 'auto';
 }

@@ -1,4 +1,5 @@
 /** What came of the fixes and copies, as the web service learns it: no sentences, no paths, no page of a customer's. */
+import { GLYPH_NOTE_KINDS, KEPT_KINDS } from '../../../shared/intake/outlineCopies.ts';
 import { spotNames } from './findingsToSend.ts';
 import {
   build,
@@ -212,9 +213,6 @@ export function timingToSend(value: unknown) {
   };
 }
 
-const OUTLINE_KEPT_KINDS = ['large', 'gate', 'blank', 'left', 'unsupported'] as const;
-const OUTLINE_GLYPH_NOTES = ['blank_empty', 'notdef_blank', 'notdef_drawn', 'substitute_missing'] as const;
-
 const rounded = (digits: number) => (value: unknown) => {
   const given = number(value);
   return given === null || given < 0 ? null : Number(given.toFixed(digits));
@@ -228,7 +226,7 @@ export function outlineToSend(value: unknown) {
   return {
     ...outcome(outline),
     ...pick(outline, ['pages_total', 'pages_outlined'], count),
-    kept: pick(fields(outline['kept']) ?? {}, OUTLINE_KEPT_KINDS, orNothing),
+    kept: pick(fields(outline['kept']) ?? {}, KEPT_KINDS, orNothing),
     ...pick(outline, ['gate_hires_checked', 'gate_hires_passed', 'gate_skipped_tr3'], count),
     ...pick(outline, ['glyph_checked', 'glyph_failed'], count),
     elapsed_s: rounded(1)(outline['elapsed_s']),
@@ -237,7 +235,7 @@ export function outlineToSend(value: unknown) {
     ...pick(outline, ['started_at', 'ended_at'], utcTime),
     engine_build: build(outline['engine_build']),
     kept_pages_total: count(outline['kept_pages_total']),
-    glyph_notes: notes && pick(notes, OUTLINE_GLYPH_NOTES, orNothing),
+    glyph_notes: notes && pick(notes, GLYPH_NOTE_KINDS, orNothing),
     ...pick(outline, ['font_substituted', 'substitute_mismatch', 'tkoverlap_pages'], count),
     ...present({ files: count(outline['files']) || null }),
   };

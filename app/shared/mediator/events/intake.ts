@@ -1,4 +1,5 @@
 import type { IntakeJobSnapshot } from '../../intake/intakeJobs.ts';
+import type { OutlineStatus } from '../../intake/outlineCopies.ts';
 
 /** Customers' files on their way into the shop. */
 export interface IntakeEvents {
@@ -8,6 +9,8 @@ export interface IntakeEvents {
   IntakeResultChanged: { submit_id: string };
   /** The same for files that were put in by hand. */
   IntakeDirectChanged: { id: string; removed?: true };
+  /** Copies with outlined text are made apart from the jobs. */
+  IntakeOutlineStatus: OutlineStatus;
   /** Something the user has to know; the code has its text. */
   IntakeNotice: { code: string; [value: string]: unknown };
 }
