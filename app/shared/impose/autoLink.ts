@@ -12,6 +12,8 @@ const FOLDER_NAMES = {
   spring: { ko: '스프링', en: 'Spiral', ja: 'スパイラル' },
   single: { ko: '낱장', en: 'Single', ja: '一枚物' },
   review: { ko: '_확인필요', en: '_Review', ja: '_要確認' },
+  /** In each of the others: what has been imposed. */
+  done: { ko: '처리됨', en: 'Done', ja: '処理済み' },
 } as const;
 
 export type AutoFolder = keyof typeof FOLDER_NAMES;

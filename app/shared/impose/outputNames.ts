@@ -1,0 +1,41 @@
+/** Names of imposed files, as the preset's pattern says. */
+
+/** They all stand for the name of the book's own file. */
+export const NAME_TOKENS = ['{원래 이름}', '{원래이름}', '{name}', '{元の名前}'] as const;
+export const BAD_CHARS = /[<>:"/\\|?*\u0000-\u001f]/g;
+const LONGEST_NAME = 180;
+
+export function outputFileName(
+  pattern: string | null | undefined,
+  sourceName: string | null | undefined,
+  presetName = '',
+  now = new Date(),
+): string {
+  const stem = withoutPdf(sourceName || 'file');
+  const twoDigits = (number: number) => String(number).padStart(2, '0');
+  const date = `${now.getFullYear()}${twoDigits(now.getMonth() + 1)}${twoDigits(now.getDate())}`;
+  const named = NAME_TOKENS.reduce((text, token) => text.replaceAll(token, () => stem), pattern || '{name}')
+    .replaceAll('{preset}', () => presetName)
+    .replaceAll('{date}', date);
+  const name =
+    named
+      .replace(BAD_CHARS, '_')
+      .replace(/[. ]+$/, '')
+      .trim() || stem.replace(BAD_CHARS, '_');
+  return `${name.slice(0, LONGEST_NAME)}.pdf`;
+}
+
+/** The name itself, or with " (1)" and so on behind it. */
+export function uniqueName(name: string, exists: (name: string) => boolean): string {
+  if (!exists(name)) return name;
+  const stem = withoutPdf(name);
+  for (let number = 1; number <= 9999; number++) {
+    const candidate = `${stem} (${number}).pdf`;
+    if (!exists(candidate)) return candidate;
+  }
+  return `${stem} (${Date.now()}).pdf`;
+}
+
+export function withoutPdf(name: string): string {
+  return name.replace(/\.pdf$/i, '');
+}
