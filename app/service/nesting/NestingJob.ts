@@ -4,7 +4,7 @@ import type { GroupedItems } from '../../shared/nest/groupedItems.ts';
 import { perMM } from '../../shared/units.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { sheetBin, sheetLayout } from '../grid/sheetBin.ts';
-import { PlacementAlgorithm } from '../placement/PlacementAlgorithm.ts';
+import { PlacementFront } from '../placement/PlacementFront.ts';
 import { RemnantPlacement } from '../remnant/RemnantPlacement.ts';
 import { isSticker, nfpSpacing } from './jobSettings.ts';
 import type { GroupResult, NestConfig, PlacementJob } from './records.ts';
@@ -33,7 +33,7 @@ export class NestingJob implements PlacementJob {
   readonly pathAreaCache = new Map<string, number>();
   readonly unplacedParts: UnplacedParts;
   readonly groupResults: GroupResult[] = [];
-  readonly placementAlgorithm: PlacementAlgorithm;
+  readonly placementAlgorithm: PlacementFront;
   readonly remnantPlacement: RemnantPlacement;
 
   /** The free area for the next group; null: the whole sheet, on which the parts placed so far are in the way. */
@@ -52,7 +52,7 @@ export class NestingJob implements PlacementJob {
     this.productType = order.productType;
     this.unplacedParts = new UnplacedParts(logger);
     const spacing = nfpSpacing(order.nestOptions) * perMM * order.nestOptions.nestRatio;
-    this.placementAlgorithm = new PlacementAlgorithm({ clipperScale: CLIPPER_SCALE, spacing });
+    this.placementAlgorithm = new PlacementFront({ clipperScale: CLIPPER_SCALE, spacing });
     this.remnantPlacement = new RemnantPlacement({ clipperScale: CLIPPER_SCALE, spacing });
   }
 

@@ -7,8 +7,8 @@ import type { SheetBounds } from '../grid/rowRecords.ts';
 import type { SheetChoices } from '../grid/sheetBin.ts';
 import type { NFPService } from '../nofit/NFPService.ts';
 import type { NfpCache } from '../placement/nfpCache.ts';
-import type { PlacementAlgorithm } from '../placement/PlacementAlgorithm.ts';
 import type { PlacementBase } from '../placement/PlacementBase.ts';
+import type { PlacementFront } from '../placement/PlacementFront.ts';
 import type { OutlinedPlacement, PlacementPath, PlacementResult } from '../placement/records.ts';
 import type { SvgService } from '../svg/SvgService.ts';
 import type { UnplacedParts } from './UnplacedParts.ts';
@@ -98,7 +98,7 @@ export interface PlacementJob {
 
   readonly svg: Pick<SvgService, 'readSvgFile' | 'extractPolygon'>;
   readonly nfp: Pick<NFPService, 'respondToBatchCalculateNFP'>;
-  readonly placementAlgorithm: PlacementAlgorithm;
+  readonly placementAlgorithm: PlacementFront;
   readonly remnantPlacement: RemnantPlacer;
   readonly logger: ServiceLogger;
 

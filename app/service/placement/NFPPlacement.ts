@@ -181,12 +181,12 @@ export class NFPPlacement extends PlacementBase {
   }
 }
 
-function turn({ id, polygon, rotation = 0, source }: PlacementPath): TurnedPath {
+export function turn({ id, polygon, rotation = 0, source }: PlacementPath): TurnedPath {
   return { id, polygon: rotatePolygon(polygon, rotation), rotation, source: source || String(id) };
 }
 
 /** Smallest first with direction 1, largest first with −1; parts of equal area keep their order. */
-function sortedByArea(paths: readonly TurnedPath[], direction: 1 | -1): TurnedPath[] {
+export function sortedByArea(paths: readonly TurnedPath[], direction: 1 | -1): TurnedPath[] {
   return paths
     .map((path) => ({ path, area: Math.abs(polygonArea(path.polygon)) }))
     .sort((a, b) => direction * (a.area - b.area))

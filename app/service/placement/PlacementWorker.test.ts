@@ -3,7 +3,7 @@ import { Worker } from 'node:worker_threads';
 import { afterEach, expect, test } from 'vitest';
 import { workerScript } from '../base/runtime.ts';
 import { nfpKey } from './nfpCache.ts';
-import { PlacementAlgorithm } from './PlacementAlgorithm.ts';
+import { PlacementFront } from './PlacementFront.ts';
 import type { TrialMessage, TrialRequest } from './PlacementWorker.worker.ts';
 
 const rectangle = (w: number, h: number, x = 0, y = 0) => [
@@ -48,11 +48,8 @@ test('a trial run fills a sheet in its own thread, clear of the exclusions, and 
 });
 
 test('a new gap reaches a placer only through its own configuration', async () => {
-  const front = new PlacementAlgorithm({ spacing: 1 });
+  const front = new PlacementFront({ spacing: 1 });
   front.config.spacing = 5;
   expect([front.nfpPlacement.config.spacing, front.gridPlacement.config.spacing]).toEqual([1, 1]);
   expect(front.config.clipperScale).toBe(10_000_000);
-  await expect(front.placePathsTwoPhase()).rejects.toThrow('deprecated. Use placePathsThreePhase');
-  expect(front._serializeClipperPaths([[{ X: 1, Y: 2, Z: 3 } as never]])).toEqual([[{ X: 1, Y: 2 }]]);
-  expect(front._serializeClipperPaths(null)).toEqual([]);
 });

@@ -1,8 +1,8 @@
 import { parentPort } from 'node:worker_threads';
 import { type PolygonRecord, withChildren } from '../../shared/geometry/polygon.ts';
 import type { NfpCache } from './nfpCache.ts';
-import { PlacementAlgorithm } from './PlacementAlgorithm.ts';
 import type { PlacementConfig } from './PlacementBase.ts';
+import { PlacementFront } from './PlacementFront.ts';
 import type { PlacementPath, PlacementResult } from './records.ts';
 
 /** Fills one sheet off the main thread: how a trial finds the rotations that suit a group of parts best. */
@@ -28,7 +28,7 @@ port.on('message', async ({ paths, binPolygon, nfpCacheData, config }: TrialRequ
     const cache: NfpCache = new Map(Object.entries(nfpCacheData));
     const bin = withChildren(binPolygon.points, binPolygon.children);
     if (!bin.children) console.log('[PlacementWorker] WARNING: No exclusion zones in bin data!');
-    tell({ success: true, result: await new PlacementAlgorithm(config).placePaths(paths, bin, cache) });
+    tell({ success: true, result: await new PlacementFront(config).placePaths(paths, bin, cache) });
   } catch (error) {
     const { message, stack } = error as Error;
     tell({ success: false, error: { message, ...(stack && { stack }) } });

@@ -52,23 +52,7 @@ export function placeOneByOne(order: SheetOrder): PlacementResult<TurnedPath> {
   if (paths.length === 0) return { placements: [], fitness: 0, unplaced: [], area };
 
   const sheet = new Sheet(order);
-  const started = performance.now();
-  let failures = 0;
-  for (const [index, path] of paths.entries()) {
-    const seconds = (performance.now() - started) / 1000;
-    if (index > 0 && index % 10 === 0 && seconds > TIME_BUDGET_MS / 1000) {
-      logger.log(
-        `[PLACEMENT] Timeout after ${seconds.toFixed(1)}s: part ${index} of ${paths.length}, ${sheet.placed.length} placed`,
-      );
-      break;
-    }
-    const outcome = sheet.place(path);
-    if (outcome === 'placed') failures = 0;
-    if (outcome === 'noRoom' && ++failures === MAX_FAILURES) {
-      logger.log(`[PLACEMENT] Early exit: ${failures} consecutive failures (no free region), stopping placement`);
-      break;
-    }
-  }
+  sheet.fill(paths, TIME_BUDGET_MS);
 
   const placedIds = new Set(sheet.placed.map(({ path }) => path.id));
   const unplaced = paths.filter(({ id }) => !placedIds.has(id));
@@ -85,23 +69,48 @@ interface PlacedPath {
   readonly path: TurnedPath;
   readonly x: number;
   readonly y: number;
+  /** Where it could not go because of the copies before it, less the gap; the first copy has none. */
+  readonly blocked: Path[] | undefined;
 }
 
 /** One sheet while it fills. Copies of one shape share their inner fit and the union of what blocks them. */
-class Sheet {
+export class Sheet {
   readonly placed: PlacedPath[] = [];
   box: Bounds = getPolygonBounds([]);
-  readonly #order: SheetOrder;
-  readonly #scale: number;
+  protected readonly scale: number;
+  /** Free regions below this area, in square nesting units, are not worth a try. */
+  protected readonly smallestRoom: number = SMALLEST_AREA;
+  readonly #order: Omit<SheetOrder, 'paths'>;
   readonly #innerFits = new Map<string, NoFit>();
   readonly #blocked = new Map<string, { region: Path[]; covers: number }>();
 
-  constructor(order: SheetOrder) {
+  constructor(order: Omit<SheetOrder, 'paths'>) {
     this.#order = order;
-    this.#scale = order.config.clipperScale;
+    this.scale = order.config.clipperScale;
   }
 
-  place(path: TurnedPath): Outcome {
+  /** Until the time is over, or one copy after the other has found no room. */
+  fill(paths: readonly TurnedPath[], longestMs = Number.POSITIVE_INFINITY): void {
+    const { logger } = this.#order;
+    const started = performance.now();
+    let failures = 0;
+    for (const [index, path] of paths.entries()) {
+      const elapsed = performance.now() - started;
+      if (index > 0 && index % 10 === 0 && elapsed > longestMs) {
+        const state = `part ${index} of ${paths.length}, ${this.placed.length} placed`;
+        logger.log(`[PLACEMENT] Timeout after ${(elapsed / 1000).toFixed(1)}s: ${state}`);
+        return;
+      }
+      const outcome = this.place(path);
+      if (outcome === 'placed') failures = 0;
+      if (outcome === 'noRoom' && ++failures === MAX_FAILURES) {
+        logger.log(`[PLACEMENT] Early exit: ${failures} consecutive failures (no free region), stopping placement`);
+        return;
+      }
+    }
+  }
+
+  protected place(path: TurnedPath): Outcome {
     const { logger } = this.#order;
     const innerFit = this.#innerFit(path);
     if (!isUsable(innerFit)) {
@@ -120,7 +129,7 @@ class Sheet {
     const x = position.x - reference.x;
     const y = position.y - reference.y;
     this.box = joined(this.placed.length > 0 ? this.box : undefined, getPolygonBounds(path.polygon), x, y);
-    this.placed.push({ path, x, y });
+    this.placed.push({ path, x, y, blocked: this.#blocked.get(shapeKey(path))?.region });
     return 'placed';
   }
 
@@ -155,14 +164,14 @@ class Sheet {
       this.#order.logger.warn(`NFP union failed for path ${path.id}: ${(error as Error).message}`);
       return 'skipped';
     }
-    const candidates = thinnedOut(free.flatMap((piece) => toPolygon(piece, this.#scale)));
+    const candidates = thinnedOut(free.flatMap((piece) => toPolygon(piece, this.scale)));
     return candidates.length > 0 ? this.#cheapest(candidates, path.polygon) : 'noRoom';
   }
 
   #freeRegion(path: TurnedPath, innerFit: NoFit): Path[] {
     const { spacing } = this.#order.config;
     const blocked = this.#blockedRegion(path);
-    const spaced = spacing > 0 && blocked.length > 0 ? offset(blocked, spacing * this.#scale) : blocked;
+    const spaced = spacing > 0 && blocked.length > 0 ? this.widen(blocked, spacing * this.scale) : blocked;
     const obstacles = spaced.length > 0 ? spaced : blocked;
     // Holes of the inner fit are the bin's exclusions.
     const exclusions = innerFit.flatMap((ring) => ring.children ?? []);
@@ -170,7 +179,7 @@ class Sheet {
       innerFit.map((ring) => this.#region(ring)),
       [...obstacles, ...exclusions.map((ring) => this.#region(ring))],
     );
-    return simplify(free, 0.0001 * this.#scale).filter((piece) => this.#counts(piece, SMALLEST_AREA));
+    return simplify(free, 0.0001 * this.scale).filter((piece) => this.#counts(piece, this.smallestRoom));
   }
 
   /** Only what was placed since the last copy of the same shape is added to the union. */
@@ -185,21 +194,27 @@ class Sheet {
           .map((ring) => this.#region(translatePolygon(ring, other.x, other.y)))
           .filter((ring) => this.#counts(ring, SMALLEST_AREA)),
       );
-    const region = simplify(unite([...known.region, ...added]), 0.01 * this.#scale).filter(
-      (piece) => piece.length >= 6,
-    );
+    const region = this.join([...known.region, ...added]);
     this.#blocked.set(key, { region, covers: this.placed.length });
     return region;
   }
 
+  protected join(regions: readonly Path[]): Path[] {
+    return simplify(unite(regions), 0.01 * this.scale).filter((piece) => piece.length >= 6);
+  }
+
+  protected widen(region: readonly Path[], distance: number): Path[] {
+    return offset(region, distance);
+  }
+
   /** One winding for all: rings of opposite winding would cancel each other out where they overlap. */
   #region(ring: Polygon): Path {
-    const path = toPath(ring, this.#scale);
+    const path = toPath(ring, this.scale);
     return signedArea(path) < 0 ? reversed(path) : path;
   }
 
   #counts(piece: Path, smallestArea: number): boolean {
-    return piece.length >= 6 && Math.abs(signedArea(piece)) >= smallestArea * this.#scale ** 2;
+    return piece.length >= 6 && Math.abs(signedArea(piece)) >= smallestArea * this.scale ** 2;
   }
 
   #cheapest(candidates: readonly Point[], polygon: Polygon): Point {

@@ -1,7 +1,7 @@
 import { type BinPolygon, getPolygonBounds, rotatePolygon } from '../../../shared/geometry/polygon.ts';
 import type { NestItem } from '../../../shared/nest/groupedItems.ts';
 import type { GroupPlacement, GroupPlacerOptions, PlacementJob } from '../../nesting/records.ts';
-import { placePathsGridSampling } from '../../sampling/gridSampling.ts';
+import { placePathsGridSampling } from '../../placement/earlier/sampling/gridSampling.ts';
 import { loadCopies } from '../partOutlines.ts';
 import { gapInUnits } from '../rowGroups.ts';
 
@@ -19,8 +19,8 @@ export async function placePartsGridSampling(
     return null;
   }
   const options = { angleStep, padding: gapInUnits(job, padding), externalExclusions };
-  const { spacing } = placementAlgorithm.config;
-  const result = await placePathsGridSampling(copies, bin, options, { spacing, logger });
+  const { config } = placementAlgorithm;
+  const result = await placePathsGridSampling(copies, bin, options, { config, logger });
   if (!result) {
     logger.warn('Grid Sampling failed');
     return null;

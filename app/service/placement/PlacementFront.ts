@@ -3,7 +3,7 @@ import { createLogger } from '../base/ServiceLogger.ts';
 import { GridPlacement } from '../grid/GridPlacement.ts';
 import { NFPPlacement } from './NFPPlacement.ts';
 import type { NfpCache } from './nfpCache.ts';
-import { type ClipperPoint, PlacementBase, type PlacementConfig } from './PlacementBase.ts';
+import { PlacementBase, type PlacementConfig } from './PlacementBase.ts';
 import type { PlacementPath } from './records.ts';
 
 const log = createLogger('PlacementAlgorithm');
@@ -12,7 +12,7 @@ const log = createLogger('PlacementAlgorithm');
  * What the nesting job places parts with. The front and its placers each hold a configuration of their own: a new gap
  * is written into the `spacing` of every one.
  */
-export class PlacementAlgorithm extends PlacementBase {
+export class PlacementFront extends PlacementBase {
   readonly gridPlacement: GridPlacement;
   readonly nfpPlacement: NFPPlacement;
 
@@ -34,17 +34,5 @@ export class PlacementAlgorithm extends PlacementBase {
 
   async placePathsThreePhase(...order: Parameters<GridPlacement['placePathsThreePhase']>) {
     return this.gridPlacement.placePathsThreePhase(...order);
-  }
-
-  async placePathsTwoPhase(): Promise<never> {
-    const message = 'placePathsTwoPhase is deprecated. Use placePathsThreePhase instead.';
-    this.logger.warn('placePathsTwoPhase is DEPRECATED. Use placePathsThreePhase instead.');
-    throw new Error(message);
-  }
-
-  /** Paths as plain records, which can be sent to a thread. */
-  _serializeClipperPaths(paths: readonly (readonly ClipperPoint[])[] | null | undefined): ClipperPoint[][] {
-    if (!Array.isArray(paths)) return [];
-    return paths.map((path: readonly ClipperPoint[]) => path.map(({ X, Y }) => ({ X, Y })));
   }
 }

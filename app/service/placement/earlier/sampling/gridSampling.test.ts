@@ -5,10 +5,10 @@ import {
   type Polygon,
   rotatePolygon,
   translatePolygon,
-} from '../../shared/geometry/polygon.ts';
-import { copiesOf, GAP, sampleBin, shapes, silentLogger } from '../grid/sampleSheets.ts';
-import type { PlacementPath } from '../placement/records.ts';
-import { checkSheet } from '../placement/sheetCheck.ts';
+} from '../../../../shared/geometry/polygon.ts';
+import { copiesOf, GAP, sampleBin, shapes, silentLogger } from '../../../grid/sampleSheets.ts';
+import type { PlacementPath } from '../../records.ts';
+import { checkSheet } from '../../sheetCheck.ts';
 import { type GridSamplingOptions, placePathsGridSampling } from './gridSampling.ts';
 
 const box = (width: number, height: number, x = 0, y = 0): Polygon => [
@@ -19,7 +19,7 @@ const box = (width: number, height: number, x = 0, y = 0): Polygon => [
 ];
 
 async function place(paths: PlacementPath[], bin: BinPolygon | null, options: GridSamplingOptions = {}) {
-  const result = await placePathsGridSampling(paths, bin, options, { spacing: GAP, logger: silentLogger });
+  const result = await placePathsGridSampling(paths, bin, options, { config: { spacing: GAP }, logger: silentLogger });
   const outlines = (result?.placements[0] ?? []).map(({ id, x, y, rotation }) => {
     return translatePolygon(rotatePolygon(paths[id]!.polygon, rotation), x, y);
   });
