@@ -23,7 +23,7 @@ export class IntakeCore {
   readonly logger: ServiceConsole;
   readonly jobs: IntakeJobTracker;
   readonly results: IntakeResultStore;
-  /** To be set by the direct intake and by the re-upload request, which look at a record again after it changed. */
+  /** Set by the direct intake and by the re-upload request, which look at a record again after it changed. */
   readonly afterChange: { direct?(key: string): void; submission?(key: string): void } = {};
   /** Names of a record's files that wait for their outline copy; null as long as that isn't known. */
   queuedOutlines: (key: string | null) => ReadonlySet<string> | null = () => null;
@@ -57,6 +57,13 @@ export class IntakeCore {
   /** For whoever must not take a record that can't be read for a moment for one that switches things off. */
   async readSettings(): Promise<CustomerIntakeSettings> {
     return valuesOf(customerIntakeFields, await serviceRegistry.get('settings')?.loadSettings('customer_intake'));
+  }
+
+  /** By which the web service knows this installation; null as long as there is none that it accepts. */
+  async qkId(): Promise<string | null> {
+    const identity = await this.mediator.request('GetQkIdentity').catch(() => null);
+    const id = identity?.qk_id ?? '';
+    return /^[0-9a-f]{32}$/i.test(id) ? id : null;
   }
 
   /**

@@ -22,9 +22,10 @@ import { openRetention } from './originals/IntakeRetention.ts';
 import { Originals } from './originals/Originals.ts';
 import { Recovery } from './Recovery.ts';
 import { intakeKey } from './records/keys.ts';
+import { AutoReupload } from './reupload/AutoReupload.ts';
+import { postReuploadApi } from './reupload/postReuploadApi.ts';
 import type { ReceivedFile } from './steps.ts';
 import { InspectSummaries } from './summary/InspectSummaries.ts';
-import { postReuploadApi } from './summary/postReuploadApi.ts';
 
 /** Calls back whenever the computer has woken up. */
 type OnResume = (listener: () => void) => unknown;
@@ -39,6 +40,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   readonly #holdingCleanup: HoldingCleanup;
   readonly #originals: Originals;
   readonly #summaries: InspectSummaries;
+  readonly #autoReupload: AutoReupload;
   readonly #deliveries: Deliveries;
   readonly #inspection: Inspection;
   readonly #archives: Archives;
@@ -67,6 +69,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#holdingCleanup = new HoldingCleanup(core, retention, () => this.#deliveries.removeLeftovers());
     this.#originals = new Originals(core, retention, (baseDir) => void this.#holdingCleanup.kept(baseDir));
     this.#summaries = new InspectSummaries(core, () => this.#folders.resolveIntakeDir());
+    this.#autoReupload = new AutoReupload(core, this.#summaries, postReuploadApi);
     const sendSummary = (recordPath: string) => void this.#summaries.send(recordPath);
     this.#deliveries = new Deliveries(core, (recordPath) => void this.#summaries.send(recordPath, 'print_copy'));
     this.#inspection = new Inspection(core, this.#originals, {
@@ -101,7 +104,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     });
     this.#deliveries.start();
     this.#holdingCleanup.start();
-    void this.#summaries.resendLater();
+    void this.#summaries.resendLater().then(() => this.#autoReupload.startupScan());
     void this.#catchUp();
   }
 
@@ -111,6 +114,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#deliveries.stop();
     this.#holdingCleanup.stop();
     this.#summaries.stop();
+    this.#autoReupload.stop();
     await this.flushIntakeResults();
   }
 

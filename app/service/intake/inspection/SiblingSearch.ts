@@ -87,9 +87,8 @@ export class SiblingSearch {
 
   async #askForCodes(submit_id: string): Promise<readonly string[] | null> {
     try {
-      const identity = await this.core.mediator.request('GetQkIdentity');
-      const qk_id = String(identity?.qk_id);
-      if (!/^[0-9a-f]{32}$/i.test(qk_id)) return null;
+      const qk_id = await this.core.qkId();
+      if (!qk_id) return null;
       const { http, json } = await this.ask({ action: 'submit_codes', qk_id, submit_id });
       const { ok, content_codes: codes } = (json ?? {}) as { ok?: unknown; content_codes?: unknown };
       return http === 200 && ok === true && Array.isArray(codes) ? codes.map(String) : null;

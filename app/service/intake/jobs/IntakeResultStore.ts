@@ -8,6 +8,7 @@ import { inTurns } from '../../base/inTurns.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { refResultKey } from '../records/keys.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
+import type { AutoReuploadStatus } from '../reupload/AutoReuploadStatus.ts';
 import type { JobEvent } from './IntakeJobTracker.ts';
 import { entriesOf, type IntakeResultEntry } from './resultEntries.ts';
 import {
@@ -131,10 +132,9 @@ export class IntakeResultStore {
     });
   }
 
-  setAutoReupload(key: string | null, value: Record<string, unknown> | null): Promise<void> {
+  setAutoReupload(key: string | null, status: AutoReuploadStatus): Promise<void> {
     return this.#change(key, false, (record) => {
-      if (value) record.autoReupload = { ...value };
-      else delete record.autoReupload;
+      record.autoReupload = { ...status, at: new Date().toISOString() };
       return true;
     });
   }

@@ -1,6 +1,7 @@
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import type { IntakeJob, IntakeJobKind, IntakeRef, JobSummary } from '../../../shared/intake/intakeJobs.ts';
 import type { ResultProgress, ResultState } from '../../../shared/intake/intakeResults.ts';
+import type { AutoReuploadStatus } from '../reupload/AutoReuploadStatus.ts';
 import type { JobEvent } from './IntakeJobTracker.ts';
 import { isUnderWay } from './outcomes.ts';
 
@@ -18,7 +19,7 @@ export interface IntakeResultRecord {
   /** Files that are still being received, by file key: the name they get isn't known yet. */
   pending: Record<string, ResultFile & { name: string }>;
   /** How far the request to send damaged files again is. */
-  autoReupload?: Record<string, unknown>;
+  autoReupload?: AutoReuploadStatus & { at: string };
   /** Only of a batch put in by hand. */
   direct?: Partial<DirectBatch>;
 }

@@ -101,6 +101,11 @@ export function saveIntakeInspectRecord(core: IntakeCore, file: InspectedFile): 
   });
 }
 
+/** Null when there is none; it fails where the record is there and can't be read. */
+export function readInspectRecord(core: IntakeCore, path: string): Promise<InspectRecord | null> {
+  return core.withRecordLock(path, () => readRecord(path, isInspectRecord));
+}
+
 /** Adds to a record; nothing happens when there is none. */
 export function changeInspectRecord(
   core: IntakeCore,

@@ -41,6 +41,8 @@ interface Sending {
  * sent is sent after the next start: each record knows by itself whether the web service has it.
  */
 export class InspectSummaries {
+  /** Hears of every submission when a first summary of its files has ended, also where it did not arrive. */
+  afterSend?: (submitId: string) => void;
   readonly #core: IntakeCore;
   /** The folder below which customers' folders lie. */
   readonly #saveFolder: () => Promise<string | null>;
@@ -63,6 +65,10 @@ export class InspectSummaries {
 
   stop(): void {
     this.#stop.abort();
+  }
+
+  isSending(recordPath: string): boolean {
+    return this.#sending.has(recordPath);
   }
 
   /** Requests for a record that is on its way share one more send, which takes its newest state along. */
@@ -96,15 +102,28 @@ export class InspectSummaries {
     if (!record) return 'skipped:unreadable';
     const source = fields(record['source']) ?? {};
     if (source['direct']) return 'skipped:direct';
-    const { content_code } = source;
-    if (!content_code) return 'skipped:no_content_code';
-    const qkId = await this.#qkId();
+    if (!source['content_code']) return 'skipped:no_content_code';
+    const resendReason = resendReasonFor(reason, fields(record['server']));
+    try {
+      return await this.#tell(record, recordPath, reason, resendReason);
+    } finally {
+      if (!resendReason && source['submit_id']) this.afterSend?.(String(source['submit_id']));
+    }
+  }
+
+  async #tell(
+    record: Fields,
+    recordPath: string,
+    reason: SendReason,
+    resendReason: ResendReason | null,
+  ): Promise<SendResult> {
+    const content_code = fields(record['source'])?.['content_code'];
+    const qkId = await this.#core.qkId();
     if (!qkId) {
       this.#core.logger.warn('[R2Service] 검사 요약 전송 skip — qk_id 없음:', { content_code });
       return 'skipped:no_qk_id';
     }
 
-    const resendReason = resendReasonFor(reason, fields(record['server']));
     this.#build ??= buildTag(getBuildInfo().bridge);
     const { payload, dropped } = buildInspectPayload(record, {
       qkId,
@@ -125,12 +144,6 @@ export class InspectSummaries {
     // A web service that does not know summaries yet gets them once it does.
     if (outcome.status !== 404) await this.#remember(recordPath, record['inspected_at'], outcome, resendReason);
     return isAccepted(outcome) ? 'sent' : 'failed';
-  }
-
-  async #qkId(): Promise<string | null> {
-    const identity = await this.#core.mediator.request('GetQkIdentity').catch(() => null);
-    const id = identity?.qk_id ?? '';
-    return /^[0-9a-f]{32}$/i.test(id) ? id : null;
   }
 
   /** In the record, unless the file has been inspected again meanwhile. */

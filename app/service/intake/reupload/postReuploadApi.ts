@@ -1,7 +1,7 @@
 import { config } from '../../../shared/mediator/Config.ts';
 import { answerWithin } from '../../../shared/timeLimit.ts';
+import { type Fields, fields } from '../summary/shapes.ts';
 import { postRecord } from '../webRequest.ts';
-import { type Fields, fields } from './shapes.ts';
 
 const LIMIT_MS = 30_000;
 
