@@ -1,4 +1,4 @@
-import type { Extent } from '../../app/shared/impose/imposeCommand.ts';
+import type { Area, Extent } from '../../app/shared/impose/imposeCommand.ts';
 
 /** What the layout of a book depends on; reading it takes no page apart. */
 export interface Book {
@@ -12,7 +12,9 @@ export interface Book {
 export interface BookPage {
   visible: Extent;
   /** The trim box where the file has one of its own, from the top left of what is visible. */
-  trim: { x: number; y: number; w: number; h: number } | null;
+  trim: Area | null;
+  /** All that the file holds of the page, from the same corner: bleed may lie outside what is visible. */
+  whole: Area;
   /** One picture covers all of it. */
   isScan: boolean;
 }

@@ -205,9 +205,9 @@ export interface ImposeCell extends Area {
   rotate?: number;
   /** The edge at which the book is bound. */
   spine?: 'l' | 'r' | 't' | 'b';
-  /** Where the page's box lands, */
+  /** Where the visible page lands, */
   place?: Area;
-  /** and what of it is shown. Missing for a page that stopped the run. */
+  /** and what of it is shown, with bleed that the file holds outside of it. Missing for a page that stopped the run. */
   clip?: Area;
   /** The page is larger than its cell. */
   overflow?: boolean;
