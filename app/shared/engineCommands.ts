@@ -1,3 +1,4 @@
+import type { ImposeCommands } from './impose/imposeCommand.ts';
 import type { CopyCommands } from './intake/copyCommands.ts';
 import type { FixCommands } from './intake/fixCommands.ts';
 import type { FontfixCommand } from './intake/fontfixCommand.ts';
@@ -18,7 +19,8 @@ export interface EngineCommands
     FontfixCommand,
     Spot2cmykCommand,
     CopyCommands,
-    ReceivingCommands {
+    ReceivingCommands,
+    ImposeCommands {
   /** Draws the first page as a PNG; a list of jobs gives one message a job, in the order they are done. */
   pdf_thumb: {
     payload: { pdf_path: string; output_path: string; width?: number } | { jobs: ThumbJob[]; width?: number };
