@@ -58,7 +58,7 @@ it('goes from screen to screen, and folds the menu away', async () => {
 it('shows the buttons of the screen, and sends the user to the folder setting that it lacks', async () => {
   const buttons = `['startNesting', 'settingsBtn', 'illuStatus'].map((id) => document.getElementById(id).checkVisibility())`;
   await click('[data-menu=customer-intake]');
-  expect(await run(buttons)).toEqual([false, false, false]); // a menu item without a screen
+  expect(await run(buttons)).toEqual([false, false, false]);
   await click('[data-menu=keyring-irregular]');
   await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(true), soon);
   expect(await run(buttons)).toEqual([true, true, true]);

@@ -79,6 +79,7 @@ export const allowList = [
   'qk:account:getInfo',
   'qk:auth:logout',
 
+  'intake:suggestedFolder',
   'intake:jobs:snapshot',
   'qk:intake:open-folder',
   'intake:results:detail',

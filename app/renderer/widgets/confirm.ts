@@ -42,10 +42,12 @@ export function ask({ id, message, yes, no, yesId, noId, danger, facts, choice }
         resolve(null);
       },
     });
-    dialog.element.querySelector('[data-yes]')!.addEventListener('click', () => {
+    const button = dialog.element.querySelector<HTMLElement>('[data-yes]')!;
+    button.addEventListener('click', () => {
       resolve(dialog.element); // The first answer counts, whatever closing says afterwards.
       dialog.close();
     });
     dialog.open();
+    if (!danger && !choice) button.focus();
   });
 }

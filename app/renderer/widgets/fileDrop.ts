@@ -21,6 +21,36 @@ export function takeDroppedFiles(target: HTMLElement, { message, accepts, onFile
     cover.style.translate = `0 ${target.scrollTop}px`; // over the part of a long list that is in view
     target.append(cover);
   };
+  followFileDrags(target, {
+    onOver: () => show(true),
+    onLeave: () => show(false),
+    onDrop: (files) => {
+      show(false);
+      if (files.length === 0) return;
+      onFiles(
+        files
+          .filter(({ name }) => accepts(name))
+          .map((file) => window.qk.getPathForFile(file))
+          .filter(Boolean),
+      );
+    },
+  });
+}
+
+export interface FileDragParts {
+  /** When files come over the element, and all the while they are there. */
+  readonly onOver: () => void;
+  readonly onLeave: () => void;
+  readonly onDrop: (files: File[]) => void;
+  /** False: the pointer says that nothing can be dropped. */
+  readonly isOpen?: () => boolean;
+}
+
+/** Files that are dragged over the element; drags of anything else pass by. */
+export function followFileDrags(
+  target: HTMLElement,
+  { onOver, onLeave, onDrop, isOpen = () => true }: FileDragParts,
+): void {
   const onDrag = (type: 'dragenter' | 'dragover' | 'dragleave' | 'drop', handle: (event: DragEvent) => void) =>
     target.addEventListener(type, (event) => {
       if (!event.dataTransfer?.types.includes('Files')) return;
@@ -29,26 +59,16 @@ export function takeDroppedFiles(target: HTMLElement, { message, accepts, onFile
       handle(event);
     });
 
-  onDrag('dragenter', () => show(true));
+  onDrag('dragenter', onOver);
   onDrag('dragover', (event) => {
-    event.dataTransfer!.dropEffect = 'copy';
-    show(true);
+    event.dataTransfer!.dropEffect = isOpen() ? 'copy' : 'none';
+    onOver();
   });
   onDrag('dragleave', ({ relatedTarget }) => {
     const isStillInside = relatedTarget instanceof Node && target.contains(relatedTarget);
-    if (!isStillInside) show(false);
+    if (!isStillInside) onLeave();
   });
-  onDrag('drop', (event) => {
-    show(false);
-    const files = [...event.dataTransfer!.files];
-    if (files.length === 0) return;
-    onFiles(
-      files
-        .filter(({ name }) => accepts(name))
-        .map((file) => window.qk.getPathForFile(file))
-        .filter(Boolean),
-    );
-  });
+  onDrag('drop', (event) => onDrop([...event.dataTransfer!.files]));
 }
 
 export const isPdf = (name: string) => /\.pdf$/i.test(name);

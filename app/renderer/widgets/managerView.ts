@@ -19,3 +19,7 @@ export function openManagerView(insets: ManagerInsets | undefined): void {
   window.qk.send('qk:manager:open', insets);
   if (inFront.size > 0) window.qk.send('qk:manager:hide');
 }
+
+export function closeManagerView(): void {
+  window.qk.send('qk:manager:close');
+}

@@ -46,6 +46,8 @@ export interface OutlinePathConflict {
 export type OutlineRow = IntakeRowRef | { direct_id: string };
 
 export interface IntakeChannels {
+  /** Where customers' files go when the user names no folder. */
+  'intake:suggestedFolder': () => string;
   'intake:jobs:snapshot': () => IntakeJobSnapshot | null;
   'intake:outline:status': () => OutlineStatus | null;
   /** By the `submitKey` of the status. */

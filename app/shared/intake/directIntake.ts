@@ -82,6 +82,18 @@ export function directIntakeBlock({ loggedIn }: { loggedIn: boolean }): 'login' 
   return loggedIn ? null : 'login';
 }
 
+/** Why a file was left out, in the order in which the screens name it. */
+export const DIRECT_REJECT_CODES = [
+  'format',
+  'too_large',
+  'folder',
+  'missing',
+  'not_file',
+  'managed_folder',
+  'no_path',
+  'invalid',
+] as const;
+
 /** What the window gets after it handed in files. */
 export interface DirectAddResult {
   /** Files taken into the batch. */

@@ -1,3 +1,4 @@
+import { defaultOutputFolder } from '../../service/base/defaultFolders.ts';
 import { checkCopyDest, createCopyDest } from '../../service/intake/copyDestination.ts';
 import type { CopyDestStatus, IntakeChannels } from '../../shared/channels/index.ts';
 import { sanitizeIntakeRow } from '../../shared/intake/orderRow.ts';
@@ -11,6 +12,7 @@ const LONGEST_KEY = 200;
 export function intakeAnswers(shell: ShellContext): Answers<IntakeChannels> {
   const unknownFolder: CopyDestStatus = { status: 'error', error: 'unknown' };
   return {
+    'intake:suggestedFolder': { refusal: '', answer: () => defaultOutputFolder('intake') },
     'intake:jobs:snapshot': { refusal: null, answer: () => askIntake(shell, null, (r2) => r2.intakeJobSnapshot()) },
     'intake:outline:status': { refusal: null, answer: () => askIntake(shell, null, (r2) => r2.intakeOutlineStatus()) },
     'intake:outline:row': {

@@ -5,6 +5,7 @@ import type { SettingsKey } from '../../settingsRecords.ts';
 /** These stay inside the window. */
 export interface WindowEvents extends IntakeWindowEvents {
   LanguageChanged: { lang: string };
+  LoggedOut: undefined;
   MenuChangedToCustomerIntake: undefined;
   MenuChangedToImpose: undefined;
   MenuChangedToKeyring: undefined;

@@ -6,7 +6,13 @@ import { ScreenMediator } from '../../ScreenMediator.ts';
 import { AccountMenu } from './AccountMenu.ts';
 import { notifyLoginResult, showLoginToast } from './loginToast.ts';
 
-const SCREEN_BUTTONS = ['startNesting', 'illuStatus', 'settingsBtn', 'intakeSettingsBtn'] as const;
+const SCREEN_BUTTONS = [
+  'startNesting',
+  'illuStatus',
+  'settingsBtn',
+  'intakeSettingsBtn',
+  'intakeDirectAddBtn',
+] as const;
 export type HeaderButton = (typeof SCREEN_BUTTONS)[number];
 
 /**
@@ -29,7 +35,7 @@ export class MainTopMenuMediator extends ScreenMediator {
     elementIfThere('illuStatus')?.addEventListener('click', () => this.tellApplication('ILLUSTRATOR.CONNECT', {}));
     elementIfThere('moxtrelStatus')?.addEventListener('click', () => {
       if (this.moxtrelConnected) this.#account?.toggle();
-      else void this.#logIn();
+      else void this.logIn();
     });
     window.qk.on('qk:auth:complete', ({ user, sessionSaved }: PushChannels['qk:auth:complete']) => {
       this._setMoxtrelConnected(user);
@@ -110,7 +116,7 @@ export class MainTopMenuMediator extends ScreenMediator {
   }
 
   /** The application opens the login page in the browser; `qk:auth:complete` follows when the user is through. */
-  async #logIn(): Promise<void> {
+  async logIn(): Promise<void> {
     this.#startedLogins += 1;
     const login = this.#startedLogins;
     const answer = await window.qk.invoke('qk:auth:loginAdmin').catch((error: unknown) => {
@@ -130,6 +136,7 @@ export class MainTopMenuMediator extends ScreenMediator {
       console.warn('[Header] Logging out:', error);
     }
     this._setMoxtrelConnected(null);
+    this.notification('LoggedOut');
   }
 }
 

@@ -1,0 +1,96 @@
+import {
+  bytesText,
+  DIRECT_MAX_FILES,
+  DIRECT_REJECT_CODES,
+  type DirectAddResult,
+} from '../../../../../shared/intake/directIntake.ts';
+import { t } from '../../../../i18nRenderer.ts';
+import { html, type Markup } from '../../../../widgets/markup.ts';
+
+/** How many files were left out, by reason. */
+export type Rejected = Readonly<Record<string, number>>;
+
+/** What the strip says of files that were put in. */
+export type StripMessage =
+  | { readonly kind: 'login' }
+  | {
+      readonly kind: 'added';
+      readonly accepted: number;
+      readonly rejected: Rejected;
+      readonly folder: string;
+      readonly id: string | undefined;
+    }
+  | { readonly kind: 'error'; readonly text: () => string; readonly rejected: Rejected };
+
+/** No answer: the request failed. The window itself may have left out files too. */
+export function messageOf(answer: DirectAddResult | null, leftOut: Rejected = {}): StripMessage {
+  if (answer?.blocked) return { kind: 'login' };
+  const rejected = { ...answer?.rejected };
+  for (const [code, count] of Object.entries(leftOut)) rejected[code] = (rejected[code] ?? 0) + count;
+  if (answer && answer.accepted > 0) {
+    const { accepted, folder = '', id } = answer;
+    return { kind: 'added', accepted, rejected, folder, id };
+  }
+  const isWhy = answer?.error === 'none';
+  return { kind: 'error', text: () => errorText(answer), rejected: isWhy ? rejected : {} };
+}
+
+function errorText(answer: DirectAddResult | null): string {
+  switch (answer?.error) {
+    case 'none':
+      return t('intakeDirect.err.none');
+    case 'folder':
+      return t('intakeDirect.pickFiles');
+    case 'expired':
+      return t('intakeDirect.err.expired');
+    case 'too_many':
+      return t('intakeDirect.err.tooMany', { max: answer.max ?? DIRECT_MAX_FILES, n: answer.count ?? 0 });
+    case 'disk': {
+      const sizes = { need: bytesText(answer.need ?? 0), free: bytesText(answer.free ?? 0) };
+      return t(answer.where === 'work' ? 'intakeDirect.err.diskWork' : 'intakeDirect.err.disk', sizes);
+    }
+    default:
+      return t('intakeDirect.err.failed');
+  }
+}
+
+/** "Not added 2 (format 1, size 1)"; empty when nothing was left out. */
+export function reasonsText(rejected: Rejected): string {
+  const reasons = DIRECT_REJECT_CODES.flatMap((code) => {
+    const count = rejected[code] ?? 0;
+    return count > 0 ? { count, text: `${t(`intakeDirect.reason.${code}`)} ${count}` } : [];
+  });
+  if (reasons.length === 0) return '';
+  const n = reasons.reduce((sum, { count }) => sum + count, 0);
+  return t('intakeDirect.notAdded', { n, why: reasons.map(({ text }) => text).join(', ') });
+}
+
+/** One line; its buttons carry in `data-does` what they do. */
+export function messageLine(message: StripMessage): Markup {
+  if (message.kind === 'login')
+    return html`<span class="lv-caution">${t('intakeDirect.loginNeeded')}</span>${loginButton()}`;
+  if (message.kind === 'error')
+    return html`<span class="lv-danger">${message.text()}</span>${leftOutLine(message.rejected)}`;
+  const { accepted, rejected, folder, id } = message;
+  return html`
+    <span class="lv-done">${t('intakeDirect.added', { n: accepted })}</span>
+    ${leftOutLine(rejected)}
+    ${folder && html`<span>·</span><span>${t('intakeDirect.savedTo')}</span><span class="cut path" title="${folder}">${folder}</span>`}
+    ${
+      id &&
+      html`
+        <button type="button" class="btn sm" data-does="folder">${t('intakeDirect.openFolder')}</button>
+        <button type="button" class="btn sm" data-does="result">${t('intakeDirect.viewResult')}</button>`
+    }`;
+}
+
+export function loginButton(): Markup {
+  return html`<button type="button" class="btn sm primary" data-does="login">${t('intakeDirect.loginButton')}</button>`;
+}
+
+function leftOutLine(rejected: Rejected): Markup | false {
+  const reasons = reasonsText(rejected);
+  if (!reasons) return false;
+  const hint = (rejected['folder'] ?? 0) > 0 ? ` — ${t('intakeDirect.folderHint')}` : '';
+  return html`<span>·</span><span class="lv-caution cut" title="${reasons + hint}">${reasons}${hint}</span>`;
+}
