@@ -6,6 +6,7 @@ import {
   type BinPolygon,
   type Bounds,
   type Box,
+  boxesOverlap,
   cornersOf,
   getPolygonBounds,
   type Polygon,
@@ -113,10 +114,16 @@ export class RowSheet {
     return this.exclusionBoxes.find((exclusion) => tooClose(box, exclusion, this.padding));
   }
 
-  /** Stricter than `hit`: no box may come too close to any other. */
-  isClearOfBoxes(place: Place): boolean {
+  /** The first placed copy, but for the one to ignore, whose box the copy's own box comes too close to. */
+  boxHit(place: Place, ignoring?: number): number | undefined {
     const box = boxAt(place);
-    return !this.placedBoxes.some((other) => tooClose(box, other, this.padding)) && !this.exclusionNear(place);
+    const index = this.placedBoxes.findIndex((other, at) => tooClose(box, other, this.padding) && at !== ignoring);
+    return index < 0 ? undefined : index;
+  }
+
+  /** Stricter than `hit`: no box may come too close to any other. */
+  isClearOfBoxes(place: Place, ignoring?: number): boolean {
+    return this.boxHit(place, ignoring) === undefined && !this.exclusionNear(place);
   }
 
   isFree(place: Place, ignoring: readonly number[] = []): boolean {
@@ -161,8 +168,5 @@ function boxAt({ part, x, y }: Place): Box {
 
 /** Boxes at exactly the padding are not too close. */
 function tooClose(a: Box, b: Box, padding: number): boolean {
-  const distance = padding - ROUNDING;
-  return (
-    a.maxX + distance > b.minX && b.maxX + distance > a.minX && a.maxY + distance > b.minY && b.maxY + distance > a.minY
-  );
+  return boxesOverlap(a, b, padding - ROUNDING);
 }

@@ -4,6 +4,7 @@ import { type Path, toPath, toPolygon, translated } from '../../shared/geometry/
 import {
   type BinPolygon,
   type Bounds,
+  boxesOverlap,
   getPolygonBounds,
   type Polygon,
   translatePolygon,
@@ -190,8 +191,4 @@ class Compaction {
 
 function shifted({ minX, minY, maxX, maxY, width, height }: Bounds, dx: number, dy: number): Bounds {
   return { minX: minX + dx, minY: minY + dy, maxX: maxX + dx, maxY: maxY + dy, width, height };
-}
-
-function boxesOverlap(a: Bounds, b: Bounds, pad: number): boolean {
-  return a.maxX + pad > b.minX && a.minX < b.maxX + pad && a.maxY + pad > b.minY && a.minY < b.maxY + pad;
 }

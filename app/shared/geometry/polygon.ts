@@ -91,6 +91,11 @@ export function cornersOf({ minX, minY, maxX, maxY }: Box): Polygon {
   ];
 }
 
+/** Boxes exactly `gap` apart do not overlap. */
+export function boxesOverlap(a: Box, b: Box, gap = 0): boolean {
+  return a.maxX + gap > b.minX && a.minX < b.maxX + gap && a.maxY + gap > b.minY && a.minY < b.maxY + gap;
+}
+
 export function pointToSegmentDistance(point: Point, start: Point, end: Point): number {
   const dx = end.x - start.x;
   const dy = end.y - start.y;

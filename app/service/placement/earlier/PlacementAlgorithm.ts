@@ -8,6 +8,8 @@ import {
   pointToSegmentDistance,
   translatePolygon,
 } from '../../../shared/geometry/polygon.ts';
+import type { RowPlacementOptions } from '../../grid/GridPlacement.ts';
+import type { SheetBounds } from '../../grid/rowRecords.ts';
 import type { NfpCache } from '../nfpCache.ts';
 import type { ClipperPoint } from '../PlacementBase.ts';
 import { PlacementFront } from '../PlacementFront.ts';
@@ -24,6 +26,8 @@ import {
 } from './sampling/regionEdges.ts';
 import type { RowCandidate } from './sampling/rowCandidates.ts';
 import { addCopy, boundsOfPaths, polygonsOverlap, VirtualBin } from './sampling/VirtualBin.ts';
+import { placeInThreePhases } from './threePhases.ts';
+import { placeInTwoPhases, type TwoPhaseOptions } from './twoPhases.ts';
 
 type Paths = readonly PlacementPath[];
 type Bin = BinPolygon | null | undefined;
@@ -44,6 +48,19 @@ export class PlacementAlgorithm extends PlacementFront {
 
   async placePaths_ORIGINAL(paths: Paths, bin: Bin, nfpCache: NfpCache) {
     return fillSheets(paths, bin, nfpCache, this);
+  }
+
+  async placePathsTwoPhase_ORIGINAL(paths: Paths, bin: Bin, options: TwoPhaseOptions = {}) {
+    return placeInTwoPhases(paths, bin, options, this);
+  }
+
+  async placePathsThreePhase_ORIGINAL(
+    paths: Paths,
+    bin: Bin,
+    sheetBounds: SheetBounds,
+    options: RowPlacementOptions = {},
+  ) {
+    return placeInThreePhases(paths, bin, sheetBounds, options, this);
   }
 
   async placePathsGridSampling(paths: Paths, bin: Bin, options: GridSamplingOptions = {}) {

@@ -8,6 +8,7 @@ import {
 } from '../../../../shared/geometry/polygon.ts';
 import type { ServiceLogger } from '../../../base/ServiceLogger.ts';
 import type { PartPlacement, PlacementPath, PlacementResult } from '../../records.ts';
+import { sheetFitness } from '../sheetFitness.ts';
 import { type CandidateScene, type CandidateSource, type RowState, rowCandidates } from './rowCandidates.ts';
 import { VirtualBin } from './VirtualBin.ts';
 
@@ -123,8 +124,8 @@ export async function layCopies(
     virtualBin.add(copy.outline, gap);
     row = continued(row, copy.outline);
   }
-  const outlines = placed.flatMap(({ outline }) => outline);
-  const fitness = 1 + getPolygonBounds(outlines).width / area + 2 * unplaced.length;
+  const outlines = placed.map(({ outline }) => outline);
+  const fitness = sheetFitness(outlines, area, unplaced.length);
   const counts = `${placed.length} placed, ${unplaced.length} unplaced`;
   logger.log(`Grid Sampling complete: ${counts}, fitness ${fitness.toFixed(4)}`);
   return { placements: [placed.map(({ placement }) => placement)], fitness, unplaced, area };

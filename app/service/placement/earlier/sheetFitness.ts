@@ -1,0 +1,6 @@
+import { getPolygonBounds, type Polygon } from '../../../shared/geometry/polygon.ts';
+
+/** Lower is better: a copy without a place costs more than any width that the others take. */
+export function sheetFitness(placed: readonly Polygon[], binArea: number, unplaced: number): number {
+  return 1 + getPolygonBounds(placed.flat()).width / binArea + 2 * unplaced;
+}
