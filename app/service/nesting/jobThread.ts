@@ -1,5 +1,5 @@
-import { Worker } from 'node:worker_threads';
 import type { RotationTrial } from '../../shared/mediator/events.ts';
+import { inThread, type Thread } from '../base/inThread.ts';
 import { workerScript } from '../base/runtime.ts';
 import type { JobListener } from './groupLoop.ts';
 import type { JobOrder } from './NestingJob.ts';
@@ -20,7 +20,7 @@ export type ThreadMessage =
   | { error: string };
 
 export function placeInThread(job: JobOrder, listener: JobListener, signal: AbortSignal): Promise<PlacedSheet> {
-  return inThread<PlacedSheet>({ job }, signal, listener);
+  return runJob<PlacedSheet>({ job }, signal, listener);
 }
 
 export function tryRotationsInThread(
@@ -28,20 +28,15 @@ export function tryRotationsInThread(
   rotationOptions: number[][],
   signal: AbortSignal,
 ): Promise<RotationTrial> {
-  return inThread<RotationTrial>({ job, rotationOptions }, signal);
+  return runJob<RotationTrial>({ job, rotationOptions }, signal);
 }
 
-function inThread<Answer>(order: ThreadOrder, signal: AbortSignal, listener?: JobListener): Promise<Answer> {
-  return new Promise((resolve, reject) => {
-    const worker = new Worker(workerScript('Nesting.worker'), { workerData: order, execArgv: [] });
-    signal.addEventListener('abort', () => void worker.terminate());
-    worker.on('message', (message: ThreadMessage) => {
-      if ('progress' in message) listener?.progress(message.progress);
-      else if ('placed' in message) listener?.placed(message.placed);
-      else if ('answer' in message) resolve(message.answer as Answer);
-      else reject(new Error(message.error));
-    });
-    worker.on('error', reject);
-    worker.on('exit', (code) => reject(signal.reason ?? new Error(`Worker stopped with exit code ${code}`)));
-  });
+function runJob<Answer>(workerData: ThreadOrder, signal: AbortSignal, listener?: JobListener): Promise<Answer> {
+  const onMessage = (message: ThreadMessage, thread: Thread<Answer>) => {
+    if ('progress' in message) listener?.progress(message.progress);
+    else if ('placed' in message) listener?.placed(message.placed);
+    else if ('answer' in message) thread.resolve(message.answer as Answer);
+    else thread.reject(new Error(message.error));
+  };
+  return inThread(workerScript('Nesting.worker'), onMessage, { workerData, signal });
 }

@@ -1,4 +1,3 @@
-import { Worker } from 'node:worker_threads';
 import { messageOf } from '../../shared/errors.ts';
 import {
   type BinPolygon,
@@ -10,6 +9,7 @@ import {
 } from '../../shared/geometry/polygon.ts';
 import type { RotationTrial, RotationTrialResult } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
+import { inThread } from '../base/inThread.ts';
 import { workerScript } from '../base/runtime.ts';
 import type { NfpCache } from '../placement/nfpCache.ts';
 import type { TrialMessage, TrialRequest } from '../placement/PlacementWorker.worker.ts';
@@ -145,20 +145,11 @@ function runPlacementInWorker(
   nfpCache: NfpCache,
   config: TrialRequest['config'],
 ): Promise<PlacementResult | null> {
-  return new Promise((resolve, reject) => {
-    const worker = new Worker(workerScript('PlacementWorker.worker'), { execArgv: [] });
-    const end = (settle: () => void) => {
-      settle(); // What the thread's end still reports comes too late to change the answer.
-      void worker.terminate();
-    };
-    worker.on('message', (message: TrialMessage) => {
-      if ('ready' in message) {
-        const binPolygon = { points: [...bin], children: bin.children ?? [] };
-        worker.postMessage({ paths, binPolygon, nfpCacheData: Object.fromEntries(nfpCache), config: { ...config } });
-      } else if (message.success) end(() => resolve(message.result));
-      else end(() => reject(new Error(message.error.message)));
-    });
-    worker.on('error', (error) => end(() => reject(error)));
-    worker.on('exit', (code) => reject(new Error(`Worker stopped with exit code ${code}`)));
+  return inThread<TrialMessage, PlacementResult | null>(workerScript('PlacementWorker.worker'), (message, thread) => {
+    if ('ready' in message) {
+      const binPolygon = { points: [...bin], children: bin.children ?? [] };
+      thread.post({ paths, binPolygon, nfpCacheData: Object.fromEntries(nfpCache), config: { ...config } });
+    } else if (message.success) thread.resolve(message.result);
+    else thread.reject(new Error(message.error.message));
   });
 }
