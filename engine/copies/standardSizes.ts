@@ -2,13 +2,15 @@ import type { PageSizeChange } from '../../app/shared/intake/copyCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
 import type { Rect } from '../pdf/mupdf.ts';
 
-interface StandardSize {
+export interface StandardSize {
   key: string;
   /** In millimetres, upright. */
   width: number;
   height: number;
   /** Books are cut after they are bound: their bleed is needed until then. */
   isBook?: boolean;
+  /** Of sheets only, never of the pages of a book. */
+  isSheet?: boolean;
 }
 
 /** Where two are equally near, the first one counts. */
@@ -24,8 +26,8 @@ const STANDARD_SIZES: readonly StandardSize[] = [
   { key: 'CROWN', width: 176, height: 248, isBook: true },
   { key: '46BAE', width: 188, height: 257, isBook: true },
   { key: '46', width: 127, height: 188, isBook: true },
-  { key: '8JEOL', width: 270, height: 390 },
-  { key: '16JEOL', width: 195, height: 270 },
+  { key: '8JEOL', width: 270, height: 390, isSheet: true },
+  { key: '16JEOL', width: 195, height: 270, isSheet: true },
 ];
 
 /** All in millimetres. Programs round sizes to whole points. */
@@ -86,8 +88,8 @@ export function fitPage({ visible, trim, unit, isInOrder }: PageBoxes): PageFit 
 
 type Size = readonly [width: number, height: number];
 
-/** The size as the page lies. */
-function* standardSizes(): Generator<StandardSize, void> {
+/** Each as pages may lie: upright and across. */
+export function* standardSizes(): Generator<StandardSize, void> {
   for (const size of STANDARD_SIZES) {
     yield size;
     yield { ...size, width: size.height, height: size.width };
@@ -109,7 +111,10 @@ function withBleed([width, height]: Size): StandardSize | undefined {
   });
 }
 
-function least<Value>(values: Iterable<Value>, measure: (value: Value) => number | undefined): Value | undefined {
+export function least<Value>(
+  values: Iterable<Value>,
+  measure: (value: Value) => number | undefined,
+): Value | undefined {
   let [best, smallest] = [undefined as Value | undefined, Number.POSITIVE_INFINITY];
   for (const value of values) {
     const measured = measure(value) ?? Number.POSITIVE_INFINITY;

@@ -156,6 +156,7 @@ export interface ImposeDetect {
     size?: string | null;
     /** "fallback": no size was recognised, the preset's stands in. */
     source: string;
+    bleed?: number;
   };
   /** More than one: the book mixes sizes. */
   groups: (Extent & { pages: number[] })[];
