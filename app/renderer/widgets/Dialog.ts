@@ -5,7 +5,7 @@ import { build, html, Markup } from './markup.ts';
 export interface DialogTab {
   /** The tab button carries it as `data-tab`, its page as `data-page`. */
   readonly id: string;
-  readonly label: string;
+  readonly label: string | Markup;
   readonly body: Markup;
 }
 
@@ -13,6 +13,8 @@ export interface DialogParts {
   /** Id of the whole window with its cover; a window that still carries it closes and goes. */
   readonly id: string;
   readonly title: string;
+  /** Stands below the title. What carries `data-tab` in it opens that tab. */
+  readonly lead?: Markup;
   /** Either one page, or several under tabs; the first is open at the start. */
   readonly body: Markup | readonly DialogTab[];
   /** The buttons of the foot, the primary one last. */
@@ -88,6 +90,7 @@ export class Dialog {
     }
     for (const page of this.element.querySelectorAll<HTMLElement>('[data-page]'))
       page.hidden = page.dataset['page'] !== id;
+    this.element.querySelector('.window-body')!.scrollTop = 0;
   }
 
   /** From the last field to the first and back, never out into the page below. */
@@ -110,7 +113,7 @@ export class Dialog {
 
   #clicked({ target }: Event): void {
     if (!(target instanceof Element)) return;
-    const tab = target.closest<HTMLElement>('.tab');
+    const tab = target.closest<HTMLElement>('[data-tab]');
     if (tab) this.showTab(tab.dataset['tab'] ?? '');
     if (target.closest('[data-close]') || (this.#parts.closesOutside && target === this.element)) this.close();
   }
@@ -139,12 +142,12 @@ document.addEventListener('keydown', (event) => {
   if (event.key === 'Tab') topmost.keepFocusInside(event);
 });
 
-function markupOf({ id, title, body, buttons, small, plain }: DialogParts): Markup {
+function markupOf({ id, title, lead, body, buttons, small, plain }: DialogParts): Markup {
   const close = html`<button type="button" class="icon-btn sign ic-close" data-close title="${t('common.close')}" aria-label="${t('common.close')}">×</button>`;
   return html`
     <div class="cover" id="${id}">
       <div class="window ${small && 'small'}" role="dialog" aria-modal="true" aria-label="${title}">
-        ${!plain && html`<header>${title}${close}</header>`}
+        ${!plain && html`<header>${title}${close}${lead}</header>`}
         ${!(body instanceof Markup) && html`<div class="tabs" role="tablist">${body.map(tabButton)}</div>`}
         <div class="window-body">${body instanceof Markup ? body : body.map(tabPage)}</div>
         <footer>${buttons}</footer>

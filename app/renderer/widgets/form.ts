@@ -61,13 +61,22 @@ export function pathField(id: string, browse: { id: string; label: string }, pla
     </div>`;
 }
 
+/** What a setting does, in a line; more of it unfolds. */
+export function help(line: string, more: { readonly label: string; readonly text: string }): Markup {
+  return html`<div class="hint help">${line} <details><summary>${more.label}</summary><p class="lines">${more.text}</p></details></div>`;
+}
+
 export function checkBox(id: string, label: string): Markup {
   return html`<label class="check"><input type="checkbox" id="${id}">${label}</label>`;
 }
 
-/** Its id is made of the group's name and the value: `cutMode` and `original` give `cutModeOriginal`. */
-export function radio(name: string, value: string, label: string | Markup, { disabled = false } = {}): Markup {
-  const id = name + value.charAt(0).toUpperCase() + value.slice(1);
+/** Unless it is given, its id is made of the group's name and the value: `cutMode`, `original`: `cutModeOriginal`. */
+export function radio(
+  name: string,
+  value: string,
+  label: string | Markup,
+  { disabled = false, id = name + value.charAt(0).toUpperCase() + value.slice(1) } = {},
+): Markup {
   return html`<label class="check"><input type="radio" id="${id}" name="${name}" value="${value}" ${disabled && 'disabled'}>${label}</label>`;
 }
 

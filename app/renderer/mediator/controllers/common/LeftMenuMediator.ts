@@ -18,7 +18,8 @@ export class LeftMenuMediator extends ScreenMediator {
     this.#showLaterScreen(!this.activeScreen()?.view);
     this.hotfolderGuide.init();
     this.#bindCollapsing();
-    elementIfThere('settingsBtn')?.addEventListener('click', () => this.activeScreen()?.settings?.open(this.screens));
+    for (const id of ['settingsBtn', 'intakeSettingsBtn'])
+      elementIfThere(id)?.addEventListener('click', () => this.activeScreen()?.settings?.open(this.screens));
     for (const item of menuItems()) item.addEventListener('click', () => this.#choose(item));
     void this.#bindLanguageSelect();
   }

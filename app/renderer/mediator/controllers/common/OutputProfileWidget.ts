@@ -1,5 +1,5 @@
 import { getCurrentLanguage, t } from '../../../i18nRenderer.ts';
-import { option } from '../../../widgets/form.ts';
+import { help, option } from '../../../widgets/form.ts';
 import { build, html, type Markup } from '../../../widgets/markup.ts';
 import {
   captionsOf,
@@ -51,7 +51,9 @@ export class OutputProfileWidget {
   /** A label and its field, for a `.form`. */
   html(): Markup {
     const { idPrefix: id, product, hint, summary, detailsLabel } = this.#options;
-    const guidance = html`<p class="hint lines">${summary ?? hint}</p>`;
+    const guidance = summary
+      ? help(summary, { label: detailsLabel ?? '', text: hint })
+      : html`<p class="hint lines">${hint}</p>`;
     return html`
       <label for="${id}Select">${t('settings.iccProfile')}</label>
       <div class="stack" data-product="${product}">
@@ -71,7 +73,6 @@ export class OutputProfileWidget {
         <p class="hint" id="${id}Summary"></p>
         <p class="err-text" id="${id}Status" role="status" hidden></p>
         ${guidance}
-        ${summary && html`<details class="hint"><summary>${detailsLabel ?? ''}</summary><p class="lines">${hint}</p></details>`}
       </div>`;
   }
 

@@ -43,9 +43,10 @@ export abstract class SettingsWindowMediator extends ScreenMediator {
   }
 
   _recreateModal(): void {
-    const wasOpen = this.dialog.isOpen;
+    const { isOpen: wasOpen, tab } = this.dialog;
     this.dialog.remove();
     this.init();
+    this.dialog.showTab(tab);
     if (wasOpen) this.open();
   }
 }

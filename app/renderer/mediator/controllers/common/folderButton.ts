@@ -1,12 +1,15 @@
 import { t } from '../../../i18nRenderer.ts';
 import { showFailure } from '../../../widgets/message.ts';
 
-/** A button that asks for a folder and writes it into a field. */
+/** A button that asks for a folder and writes it into a field, as if the user had typed it. */
 export function letFolderBeChosen(buttonId: string, fieldId: string): void {
   document.getElementById(buttonId)!.addEventListener('click', async () => {
     try {
       const folder = await window.qk.invoke('fs:openDialog');
-      if (folder) (document.getElementById(fieldId) as HTMLInputElement).value = folder;
+      if (!folder) return;
+      const field = document.getElementById(fieldId) as HTMLInputElement;
+      field.value = folder;
+      field.dispatchEvent(new Event('input', { bubbles: true }));
     } catch (error) {
       showFailure(t('settings.browsePath'), error);
     }

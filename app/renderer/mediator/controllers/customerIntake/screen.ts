@@ -1,11 +1,13 @@
 import type { Screen } from '../../Screen.ts';
 import { DirectIntakeMediator } from './direct/DirectIntakeMediator.ts';
 import { CustomerIntakeMediator } from './entry/CustomerIntakeMediator.ts';
+import { IntakeSettingsMediator } from './settings/IntakeSettingsMediator.ts';
 
 declare module '../../Controllers.ts' {
   interface Controllers {
     customerIntakeMediator: CustomerIntakeMediator;
     directIntakeMediator: DirectIntakeMediator;
+    intakeSettingsMediator: IntakeSettingsMediator;
   }
 }
 
@@ -14,10 +16,15 @@ export const customerIntake: Screen = {
   controllers: {
     customerIntakeMediator: CustomerIntakeMediator,
     directIntakeMediator: DirectIntakeMediator,
+    intakeSettingsMediator: IntakeSettingsMediator,
   },
   view: {
     enter: ({ customerIntakeMediator }) => customerIntakeMediator.enter(),
     leave: ({ customerIntakeMediator }) => customerIntakeMediator.leave(),
+  },
+  settings: {
+    text: 'header.intakePathSettings',
+    open: ({ intakeSettingsMediator }) => intakeSettingsMediator.open(),
   },
   start: ({ customerIntakeMediator }) => customerIntakeMediator.startupEnter(),
   buttons: ['intakeSettingsBtn', 'intakeDirectAddBtn'],

@@ -1,0 +1,180 @@
+import type { OutlinePathStatus } from '../../../../../shared/channels/index.ts';
+import type { CustomerIntakeRecord } from '../../../../../shared/settingsRecords.ts';
+import { t } from '../../../../i18nRenderer.ts';
+import { Dialog } from '../../../../widgets/Dialog.ts';
+import { element } from '../../../../widgets/element.ts';
+import { fillFields, readFields } from '../../../../widgets/formValues.ts';
+import { html } from '../../../../widgets/markup.ts';
+import { letFolderBeChosen } from '../../common/folderButton.ts';
+import { OutputProfileWidget } from '../../common/OutputProfileWidget.ts';
+import { SettingsWindowMediator } from '../../common/SettingsWindowMediator.ts';
+import { loadRecord, notify } from '../../common/settingsWindow.ts';
+import { showDependentFields } from './dependentFields.ts';
+import { type ExportFolder, findFault, NOT_KNOWN } from './exportFolders.ts';
+import { FIELD_IDS, formOf, holdsOriginals, type IntakeForm, isValidRetentionDays, recordOf } from './intakeForm.ts';
+import { intakePages, wayOfFiles } from './intakePages.ts';
+
+const FOLDER_FIELDS = { printCopy: 'printCopyPath', impose: 'imposePath', outline: 'outlinePath' } as const;
+
+/** The settings of customer intake: what happens to a customer's file from its arrival to the print folder. */
+export class IntakeSettingsMediator extends SettingsWindowMediator {
+  #profile!: OutputProfileWidget;
+  /** The record as it was read last. */
+  #loaded: CustomerIntakeRecord | null = null;
+  /** Counts the reads: an earlier one that answers late fills nothing in. */
+  #latestLoad = 0;
+  /** Whether the engine makes outlined copies: asked at each opening, and nothing is locked before it answers. */
+  #outlineSupport = Promise.resolve(true);
+  #lacksOutlines = false;
+
+  override init(): void {
+    super.init();
+    void this.#profile.refresh(false);
+  }
+
+  override open(): void {
+    super.open();
+    void this.#profile.onOpen();
+    this.#outlineSupport = window.qk.invoke('intake:outline:supported').catch(() => false);
+    void this.#outlineSupport.then((isSupported) => {
+      this.#lacksOutlines = !isSupported;
+      this.#showDependentFields();
+    });
+  }
+
+  override async _loadSettings(): Promise<void> {
+    this.#latestLoad += 1;
+    const load = this.#latestLoad;
+    try {
+      const record = await loadRecord('customer_intake');
+      if (load !== this.#latestLoad) return;
+      this.#loaded = record;
+      this.#show(record);
+    } catch (error) {
+      console.warn('[Intake settings] The saved settings could not be read:', error);
+    }
+  }
+
+  /** Stores what the window shows, unless something is wrong with it: then the first fault is told at its field. */
+  async _save(): Promise<void> {
+    const save = element<HTMLButtonElement>('stgIntakeSave');
+    save.disabled = true; // A folder on the network may take seconds to answer.
+    try {
+      const form = readFields(FIELD_IDS);
+      if ((await this.#canBeSaved(form)) && this.dialog.isOpen) await this.#store(form);
+    } finally {
+      save.disabled = false;
+    }
+  }
+
+  protected override build(): Dialog {
+    this.#profile = new OutputProfileWidget({
+      product: 'intake',
+      idPrefix: 'stgIntakeIcc',
+      hint: t('intakeSettings.iccHint'),
+      summary: t('intakeSettings.iccSummary'),
+      detailsLabel: t('intakeSettings.details'),
+      statusMissing: 'intakeSettings.iccStatusMissing',
+      statusChanged: 'settings.iccStatusChanged',
+    });
+    const dialog = new Dialog({
+      id: 'intakeSettingsModal',
+      title: t('intakeSettings.title'),
+      lead: wayOfFiles(),
+      body: intakePages(this.#profile),
+      buttons: html`
+        <button type="button" class="btn" data-close>${t('intakeSettings.cancel')}</button>
+        <button type="button" class="btn primary" id="stgIntakeSave">${t('intakeSettings.save')}</button>`,
+    });
+    this.#profile.bind();
+    letFolderBeChosen('stgBrowseIntakeSavePath', FIELD_IDS.savePath);
+    letFolderBeChosen('stgBrowseIntakePrintCopyPath', FIELD_IDS.printCopyPath);
+    letFolderBeChosen('stgBrowseIntakeImposePath', FIELD_IDS.imposePath);
+    letFolderBeChosen('stgBrowseIntakeOutlinePath', FIELD_IDS.outlinePath);
+    element('stgClearIntakePrintCopyPath').addEventListener('click', () => {
+      fillFields(FIELD_IDS, { printCopyPath: '' });
+      this.#showDependentFields();
+    });
+    element('stgIntakeSave').addEventListener('click', () => void this._save());
+    for (const type of ['input', 'change']) dialog.element.addEventListener(type, () => this.#showDependentFields());
+    this.#show(null);
+    return dialog;
+  }
+
+  #show(record: CustomerIntakeRecord | null): void {
+    const { savePath, ...others } = formOf(record);
+    fillFields(FIELD_IDS, savePath ? { savePath, ...others } : others);
+    this.#showDependentFields();
+  }
+
+  #showDependentFields(): void {
+    showDependentFields(readFields(FIELD_IDS), this.#lacksOutlines);
+  }
+
+  async #canBeSaved(form: IntakeForm): Promise<boolean> {
+    const folders = {
+      savePath: form.savePath.trim(),
+      printCopyPath: form.printCopyPath.trim(),
+      imposePath: form.imposePath.trim(),
+    };
+    if (!folders.savePath) return this.#refuse('savePath', t('intakeSettings.pathRequired'));
+    if (holdsOriginals(form) && !isValidRetentionDays(form.discardRetentionDays))
+      return this.#refuse('discardRetentionDays', t('intakeSettings.retentionDaysInvalid'));
+    if (folders.printCopyPath && !(await this.#canBeUsed('printCopy', folders.printCopyPath))) return false;
+    if (form.imposeSend) {
+      if (!folders.imposePath) return this.#refuse('imposePath', t('intakeSettings.imposePathRequired'));
+      if (!(await this.#canBeUsed('impose', folders.imposePath))) return false;
+    }
+    if (!form.outlineCopy) return true;
+    if (this.#loaded?.outlineCopy !== true && !(await this.#outlineSupport))
+      return this.#refuse('outlineCopy', t('intakeSettings.outlineUnsupported'));
+    if (!form.outlineSeparate) return true;
+    const dir = form.outlinePath.trim();
+    if (!dir) return this.#refuse('outlinePath', t('intakeSettings.outlinePathRequired'));
+    return this.#canBeUsed('outline', dir, window.qk.invoke('intake:outlinePath:check', { dir, ...folders }));
+  }
+
+  async #canBeUsed(
+    folder: ExportFolder,
+    path: string,
+    check: Promise<OutlinePathStatus> = window.qk.invoke('intake:printCopyPath:check', path),
+  ): Promise<boolean> {
+    const found = await check.catch(() => NOT_KNOWN);
+    if (found.status === 'ok') return true;
+    if (!this.dialog.isOpen) return false;
+    const field = FOLDER_FIELDS[folder];
+    this.#reveal(field);
+    const fault = await findFault(folder, path, found);
+    return fault ? this.#refuse(field, fault.message) : true;
+  }
+
+  async #store(form: IntakeForm): Promise<void> {
+    // Others write into the record too, perhaps while the window was open.
+    const stored = await loadRecord('customer_intake').catch(() => this.#loaded);
+    const record = recordOf(form, stored, this.#profile.valuesForSave(stored));
+    if (!(await this.saveAll({ customer_intake: record }, 'intakeSettings'))) return;
+    if (record.printCopyPath) askInPassing('intake:printCopy:retryNow');
+    if (record.imposeSend) askInPassing('intake:imposeSend:retryNow');
+    askInPassing('intake:outline:apply');
+    this.parent.notification('IntakeSettingsSaved');
+  }
+
+  #refuse(field: keyof IntakeForm, message?: string): false {
+    if (message) notify(message, 'error');
+    this.#reveal(field);
+    element(FIELD_IDS[field]).focus();
+    return false;
+  }
+
+  #reveal(field: keyof IntakeForm): void {
+    const tab = element(FIELD_IDS[field]).closest<HTMLElement>('[data-page]')?.dataset['page'];
+    if (tab && tab !== this.dialog.tab) this.dialog.showTab(tab);
+  }
+}
+
+/** For work that would be done later in any case. */
+function askInPassing(
+  request: 'intake:printCopy:retryNow' | 'intake:imposeSend:retryNow' | 'intake:outline:apply',
+): void {
+  window.qk.invoke(request).catch((error: unknown) => console.warn(`[Intake settings] ${request}:`, error));
+}

@@ -1,0 +1,93 @@
+import type { CopyDestStatus, OutlinePathStatus } from '../../../../../shared/channels/index.ts';
+import { t } from '../../../../i18nRenderer.ts';
+import { Dialog } from '../../../../widgets/Dialog.ts';
+import { html } from '../../../../widgets/markup.ts';
+import { copyErrorText } from '../copyErrorText.ts';
+
+/** Folders that files are delivered to. The name begins the keys of the texts that differ. */
+export type ExportFolder = 'printCopy' | 'impose' | 'outline';
+
+/** Why a folder is not to be saved. Without a message the user wants to change it himself. */
+export interface FolderFault {
+  readonly message?: string;
+}
+
+export const NOT_KNOWN: CopyDestStatus = { status: 'error', error: 'unknown' };
+
+/** What keeps a folder from being saved. One that is missing or out of reach may pass, if the user says so. */
+export async function findFault(
+  folder: ExportFolder,
+  path: string,
+  found: OutlinePathStatus,
+): Promise<FolderFault | null> {
+  switch (found.status) {
+    case 'ok':
+      return null;
+    case 'not_dir':
+      return { message: t(`intakeSettings.${folder}NotDir`) };
+    case 'not_absolute':
+      return { message: t(`intakeSettings.${folder}NotAbsolute`) };
+    case 'conflict': {
+      const what = t(`intakeSettings.outlineWhat_${found.key}`);
+      return { message: t(`intakeSettings.outlineConflict_${found.relation}`, { what }) };
+    }
+    case 'missing': {
+      const title = t(`intakeSettings.${folder}MissingTitle`);
+      const answer = await ask(title, path, t('intakeSettings.printCopyMissingBody'), {
+        save: t('intakeSettings.printCopySaveAnyway'),
+        create: t('intakeSettings.printCopyCreate'),
+      });
+      if (answer === 'create') return create(path);
+      return answer === 'save' ? null : {};
+    }
+    case 'error': {
+      const title = t(`intakeSettings.${folder}UnreachableTitle`);
+      const body = t('intakeSettings.printCopyUnreachableBody', { why: copyErrorText(found.error) });
+      const answer = await ask(title, path, body, { save: t('intakeSettings.printCopySaveAnyway') });
+      return answer === 'save' ? null : {};
+    }
+  }
+}
+
+async function create(path: string): Promise<FolderFault | null> {
+  const made = await window.qk.invoke('intake:printCopyPath:create', path).catch(() => NOT_KNOWN);
+  if (made.status === 'ok') return null;
+  const why = copyErrorText(made.status === 'error' ? made.error : made.status);
+  return { message: t('intakeSettings.printCopyCreateFailed', { why }) };
+}
+
+/** Answers the key of the pressed button; null for Cancel, Escape and a click beside the window. */
+function ask<Answer extends string>(
+  title: string,
+  path: string,
+  body: string,
+  answers: Readonly<Record<Answer, string>>,
+): Promise<Answer | null> {
+  return new Promise((resolve) => {
+    const labels = Object.entries<string>(answers);
+    const buttons = labels.map(
+      ([answer, label], index) =>
+        html`<button type="button" class="btn ${index === labels.length - 1 && 'primary'}" data-answer="${answer}">${label}</button>`,
+    );
+    const dialog = new Dialog({
+      id: 'stgIntakeFolderQuestion',
+      title,
+      body: html`<div class="ask"><code class="lines">${path}</code><p class="lines">${body}</p></div>`,
+      buttons: html`<button type="button" class="btn" data-close>${t('intakeSettings.cancel')}</button>${buttons}`,
+      small: true,
+      layer: '--z-dialog',
+      closesOutside: true,
+      onClose: () => {
+        dialog.remove();
+        resolve(null);
+      },
+    });
+    for (const button of dialog.element.querySelectorAll<HTMLElement>('[data-answer]')) {
+      button.addEventListener('click', () => {
+        resolve(button.dataset['answer'] as Answer); // The first answer counts, whatever closing says afterwards.
+        dialog.close();
+      });
+    }
+    dialog.open();
+  });
+}

@@ -1,0 +1,241 @@
+import { t } from '../../../../i18nRenderer.ts';
+import type { DialogTab } from '../../../../widgets/Dialog.ts';
+import {
+  checkBox,
+  divider,
+  form,
+  help,
+  numberField,
+  pathField,
+  radio,
+  row,
+  selectField,
+  stack,
+} from '../../../../widgets/form.ts';
+import { html, type Markup } from '../../../../widgets/markup.ts';
+import type { OutputProfileWidget } from '../../common/OutputProfileWidget.ts';
+import { FIELD_IDS, FIXES, type IntakeForm } from './intakeForm.ts';
+
+/** In the order in which a file is worked on. */
+export const TABS = ['receive', 'inspect', 'fix', 'export'] as const;
+export type Tab = (typeof TABS)[number];
+
+const LEVELS = ['info', 'caution', 'off'];
+const KINDS = ['none', 'perfect', 'saddle', 'spring', 'single'];
+
+export function intakePages(profile: OutputProfileWidget): DialogTab[] {
+  const pages = { receive: receivePage(), inspect: inspectPage(), fix: fixPage(profile), export: exportPage() };
+  return TABS.map((id) => ({
+    id,
+    label: html`${t(`intakeSettings.tab_${id}`)}<small id="${statusId(id)}"></small>`,
+    body: pages[id],
+  }));
+}
+
+/** The tabs' names as the way that a file takes; each leads to its tab. */
+export function wayOfFiles(): Markup {
+  const steps = TABS.map(
+    (id, index) =>
+      html`${index > 0 && '→'}<button type="button" class="link" data-tab="${id}">${t(`intakeSettings.tab_${id}`)}</button>`,
+  );
+  return html`<div class="way">${steps}</div>`;
+}
+
+export function statusId(tab: Tab): string {
+  return `stgIntakeStatus_${tab}`;
+}
+
+function receivePage(): Markup {
+  const browse = { id: 'stgBrowseIntakeSavePath', label: t('intakeSettings.browsePath') };
+  const savePath = pathField(FIELD_IDS.savePath, browse, t('intakeSettings.savePlaceholder'));
+  return form(
+    row(
+      t('intakeSettings.savePath'),
+      stack(savePath, html`<p class="hint">${t('intakeSettings.savePathSummary')}</p>`),
+      FIELD_IDS.savePath,
+    ),
+    divider,
+    row(
+      t('intakeSettings.nameBasis'),
+      stack(
+        choices(
+          radio(FIELD_IDS.nameBasis, 'buyer', t('intakeSettings.nameBasisBuyer')),
+          radio(FIELD_IDS.nameBasis, 'recipient', t('intakeSettings.nameBasisRecipient')),
+        ),
+        helpOn('nameBasis'),
+      ),
+    ),
+    row(
+      t('intakeSettings.nameOrder'),
+      stack(
+        choices(
+          radio(FIELD_IDS.nameOrder, 'prefix', t('intakeSettings.nameOrderPrefix')),
+          radio(FIELD_IDS.nameOrder, 'suffix', t('intakeSettings.nameOrderSuffix')),
+        ),
+        helpOn('nameOrder'),
+      ),
+    ),
+    divider,
+    row('', option('unzip')),
+    divider,
+    row(
+      t('intakeSettings.originalsMode'),
+      stack(
+        ...['keep', 'separate', 'discard'].map((mode) =>
+          box(
+            `stgIntakeOriginalsRow_${mode}`,
+            choice('originalsMode', mode, `originals_${mode}`),
+            html`<p class="hint">${t(`intakeSettings.originals_${mode}Text`)}</p>`,
+          ),
+        ),
+        warning('stgIntakeDiscardNeedsPath', t('intakeSettings.discardNeedsSavePath')),
+        warning('stgIntakeDiscardInactive', t('intakeSettings.discardInactiveNoPath')),
+        retention(),
+        helpOn('originalsMode', 'originalsProblemHint'),
+      ),
+    ),
+  );
+}
+
+function retention(): Markup {
+  const days = numberField(FIELD_IDS.discardRetentionDays, {
+    unit: t('intakeSettings.discardRetentionDaysUnit'),
+    min: '1',
+    max: '30',
+    step: '1',
+  });
+  return dependent(
+    'stgIntakeRetentionBox',
+    html`<div class="line">
+      ${checkBox(FIELD_IDS.discardRetention, t('intakeSettings.discardRetention'))}
+      <span id="stgIntakeRetentionDaysBox">${days}</span>
+    </div>`,
+    helpOn('discardRetention'),
+  );
+}
+
+function inspectPage(): Markup {
+  const level = (field: 'orderPaperLevel' | 'pageSizeMixLevel', boxId: string) =>
+    row(
+      t(`intakeSettings.${field}`),
+      box(boxId, choices(...LEVELS.map((value) => choice(field, value))), helpOn(field)),
+    );
+  return form(
+    row('', option('inspect')),
+    divider,
+    level('orderPaperLevel', 'stgIntakeOrderPaperBox'),
+    level('pageSizeMixLevel', 'stgIntakePageSizeMixBox'),
+  );
+}
+
+function fixPage(profile: OutputProfileWidget): Markup {
+  return html`
+    <p class="warn-text" id="stgIntakeInspectOffNotice" hidden>⚠ ${t('intakeSettings.inspectOffNotice')}</p>
+    <fieldset class="form" id="stgIntakeFixItems">
+      ${row(t('intakeSettings.groupStructure'), options(FIXES.structure))}
+      ${divider}
+      ${row(t('intakeSettings.groupFontColor'), options(FIXES.fontColor))}
+      <fieldset class="form wide" id="stgIntakeIccBox">${profile.html()}</fieldset>
+    </fieldset>`;
+}
+
+function exportPage(): Markup {
+  const browse = (id: string) =>
+    html`<button type="button" class="btn" id="${id}">${t('intakeSettings.browsePath')}</button>`;
+  const clear = html`<button type="button" class="btn" id="stgClearIntakePrintCopyPath">${t('intakeSettings.clearPath')}</button>`;
+  const kinds = KINDS.map((value) => ({ value, label: t(`intakeSettings.imposeKind_${value}`) }));
+  return form(
+    row(
+      t('intakeSettings.printCopyPath'),
+      stack(
+        typedPath('printCopyPath', 'printCopyPlaceholder', browse('stgBrowseIntakePrintCopyPath'), clear),
+        helpOn('printCopy'),
+        box('stgIntakePrintNormalizeBox', option('printNormalize')),
+      ),
+      FIELD_IDS.printCopyPath,
+    ),
+    divider,
+    row(
+      '',
+      stack(
+        option('imposeSend', 'impose'),
+        dependent(
+          'stgIntakeImposeBox',
+          typedPath('imposePath', 'imposePathPlaceholder', browse('stgBrowseIntakeImposePath')),
+          html`<label for="${FIELD_IDS.imposeDefaultKind}">${t('intakeSettings.imposeDefaultKind')}</label>`,
+          selectField(FIELD_IDS.imposeDefaultKind, kinds),
+        ),
+      ),
+    ),
+    divider,
+    row(
+      '',
+      stack(
+        option('outlineCopy', 'outline'),
+        warning('stgIntakeOutlineUnsupported', t('intakeSettings.outlineUnsupported')),
+        dependent(
+          'stgIntakeOutlineBox',
+          checkBox(FIELD_IDS.outlineSeparate, t('intakeSettings.outlineSeparate')),
+          box(
+            'stgIntakeOutlinePathGroup',
+            typedPath('outlinePath', 'outlinePathPlaceholder', browse('stgBrowseIntakeOutlinePath')),
+          ),
+        ),
+      ),
+    ),
+    divider,
+    row('', option('doubira')),
+  );
+}
+
+/** A switch with its help. */
+function option(field: keyof IntakeForm, helpName: string = field): Markup {
+  return stack(checkBox(FIELD_IDS[field], t(`intakeSettings.${field}`)), helpOn(helpName));
+}
+
+function options(fields: readonly (keyof IntakeForm)[]): Markup {
+  return html`<div class="stack options">${fields.map((field) => option(field))}</div>`;
+}
+
+function helpOn(name: string, hint = `${name}Hint`): Markup {
+  return help(t(`intakeSettings.${name}Summary`), {
+    label: t('intakeSettings.details'),
+    text: t(`intakeSettings.${hint}`),
+  });
+}
+
+function choice(field: keyof IntakeForm, value: string, label = `${field}_${value}`): Markup {
+  return radio(FIELD_IDS[field], value, t(`intakeSettings.${label}`), { id: `${FIELD_IDS[field]}_${value}` });
+}
+
+/** A folder that can be typed too: shares are often pasted. */
+function typedPath(field: keyof IntakeForm, placeholder: string, ...buttons: Markup[]): Markup {
+  const id = FIELD_IDS[field];
+  return line(
+    html`<input class="field" type="text" spellcheck="false" id="${id}" placeholder="${t(`intakeSettings.${placeholder}`)}">`,
+    ...buttons,
+  );
+}
+
+function line(...fields: Markup[]): Markup {
+  return html`<div class="line">${fields}</div>`;
+}
+
+/** A few short ones beside each other. */
+function choices(...radios: Markup[]): Markup {
+  return html`<div class="choices">${radios}</div>`;
+}
+
+/** What can be switched off at once. */
+function box(id: string, ...content: Markup[]): Markup {
+  return html`<fieldset class="stack" id="${id}">${content}</fieldset>`;
+}
+
+/** The same, for what belongs to the choice above it. */
+function dependent(id: string, ...content: Markup[]): Markup {
+  return html`<fieldset class="stack dependent" id="${id}">${content}</fieldset>`;
+}
+
+function warning(id: string, text: string): Markup {
+  return html`<p class="warn-text" id="${id}" hidden>⚠ ${text}</p>`;
+}
