@@ -18,6 +18,8 @@ import { fillSheets } from './fillSheets.ts';
 import { edgeCandidates, generateGridCandidatesFast } from './sampling/edgeCandidates.ts';
 import { analyzeExclusionZoneRows, type ExclusionZones, unionExclusionZones } from './sampling/exclusionZones.ts';
 import { type GridSamplingOptions, looseness, placePathsGridSampling } from './sampling/gridSampling.ts';
+import { placePathsGridSamplingParallel } from './sampling/parallelSampling.ts';
+import { rotationWorkerPool } from './sampling/RotationWorkerPool.ts';
 import {
   getExclusionBottomEdge,
   getVirtualBinRightEdge,
@@ -69,6 +71,15 @@ export class PlacementAlgorithm extends PlacementFront {
 
   async placePathsGridSampling_ORIGINAL(paths: Paths, bin: Bin, options: GridSamplingOptions = {}) {
     return placePathsGridSampling(paths, bin, options, this, edgeCandidates);
+  }
+
+  async placePathsGridSamplingParallel(paths: Paths, bin: BinPolygon, options: GridSamplingOptions = {}) {
+    return placePathsGridSamplingParallel(paths, bin, options, this);
+  }
+
+  /** Ends the threads that `placePathsGridSamplingParallel` has started. */
+  async terminateWorkerPool(): Promise<void> {
+    await rotationWorkerPool.terminate();
   }
 
   /** Paths as plain records, which can be sent to a thread. */

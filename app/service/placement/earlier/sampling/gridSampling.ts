@@ -9,7 +9,7 @@ import {
 import type { ServiceLogger } from '../../../base/ServiceLogger.ts';
 import type { PartPlacement, PlacementPath, PlacementResult } from '../../records.ts';
 import { sheetFitness } from '../sheetFitness.ts';
-import { type CandidateScene, type CandidateSource, type RowState, rowCandidates } from './rowCandidates.ts';
+import { type CandidateScene, type CandidateSource, continued, type RowState, rowCandidates } from './rowCandidates.ts';
 import { VirtualBin } from './VirtualBin.ts';
 
 export interface GridSamplingOptions {
@@ -46,9 +46,6 @@ type PlaceFinder = (
   row: RowState | null,
   placed: readonly PlacedCopy[],
 ) => PlacedCopy | null | Promise<PlacedCopy | null>;
-
-/** Copies whose upper edges differ by less join the row. */
-const SAME_ROW = 1;
 
 /**
  * Lays copies in rows without no-fit polygons: each copy is tried in every rotation at a few positions, and goes where
@@ -148,10 +145,4 @@ export function looseness(outline: Polygon, placed: readonly Polygon[], gap: num
     return Math.max(0, nearest - gap);
   });
   return distances.reduce((sum, distance) => sum + distance, 0) / distances.length;
-}
-
-function continued(row: RowState, outline: Polygon): RowState {
-  const { minY, maxX, maxY } = getPolygonBounds(outline);
-  if (Math.abs(minY - row.y) < SAME_ROW) return { y: row.y, right: maxX, bottom: Math.max(row.bottom, maxY) };
-  return { y: minY, right: maxX, bottom: maxY };
 }

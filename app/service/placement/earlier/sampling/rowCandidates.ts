@@ -1,4 +1,4 @@
-import type { Bounds, Point, Polygon } from '../../../../shared/geometry/polygon.ts';
+import { type Bounds, getPolygonBounds, type Point, type Polygon } from '../../../../shared/geometry/polygon.ts';
 import type { ServiceLogger } from '../../../base/ServiceLogger.ts';
 
 /** Where the upper left corner of a copy's box could go; a lower priority number is better. */
@@ -31,6 +31,8 @@ export type CandidateSource = (
 ) => RowCandidate[];
 
 const GRID = 5;
+/** Copies whose upper edges differ by less join the row. */
+const SAME_ROW = 1;
 /** Keeps neighbours from touching through rounding. */
 const APART = 0.001;
 
@@ -65,6 +67,13 @@ export function orCorner(candidates: RowCandidate[], { bin, gap }: CandidateScen
 
 export function besideRow(row: RowState, gap: number): number {
   return row.right + gap + APART;
+}
+
+/** The row with one more copy, or the new one that the copy begins. */
+export function continued(row: RowState, outline: Polygon): RowState {
+  const { minY, maxX, maxY } = getPolygonBounds(outline);
+  if (Math.abs(minY - row.y) < SAME_ROW) return { y: row.y, right: maxX, bottom: Math.max(row.bottom, maxY) };
+  return { y: minY, right: maxX, bottom: maxY };
 }
 
 /** Along the bin's whole width, below the present row. */
