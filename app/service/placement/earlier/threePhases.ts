@@ -96,10 +96,17 @@ class EarlierRows {
       const moved = this.#findBetter(index, now.part, now.y);
       const isHigher = moved && moved.y < now.y - ROUNDING;
       if (!moved || (!isHigher && moved.x >= now.x - ROUNDING)) continue;
-      const others = otherwiseTurned(now.part).map((part) => this.#findBetter(index, part, moved.y));
-      const turnedOver = others.find((place) => place && isFurtherLeft(place, moved));
-      this.sheet.move(index, turnedOver ?? moved);
+      this.sheet.move(index, this.#turnedFurther(index, now.part, moved) ?? moved);
     }
+  }
+
+  /** In the first rotation that gets the copy further. */
+  #turnedFurther(index: number, part: TurnedPart, moved: Place): Place | null {
+    for (const other of otherwiseTurned(part)) {
+      const place = this.#findBetter(index, other, moved.y);
+      if (place && isFurtherLeft(place, moved)) return place;
+    }
+    return null;
   }
 
   /** Past exclusions and the very first copy; null when the row is full, or another copy is in the way. */

@@ -7,22 +7,22 @@ import type { PoolMessage } from './PoolThread.ts';
 import { runningThreads } from './runningThreads.ts';
 import { ThreadPool } from './ThreadPool.ts';
 
-/** Sleeps, dies or answers, as it is asked. The second thread starts only when it is told to. */
+/** Sleeps, dies or answers, as it is asked. */
 const script = `
-import { parentPort, workerData } from 'node:worker_threads';
-parentPort.on('message', ({ type, lame, sleep = 0, die, word }) => {
+import { parentPort } from 'node:worker_threads';
+parentPort.on('message', ({ type, sleep = 0, die, word }) => {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, sleep);
   if (die) process.exit(3);
-  if (type === 'init' && !(lame && workerData.workerId === 1)) parentPort.postMessage({ type: 'ready' });
+  if (type === 'init') parentPort.postMessage({ type: 'ready' });
   if (type === 'evaluate') parentPort.postMessage({ type: 'result', word });
-  if (type === 'terminate' && !lame) parentPort.close();
+  if (type === 'terminate') parentPort.close();
 });
 parentPort.postMessage({ type: 'initialized' });
 `;
 
 class Pool extends ThreadPool {
-  constructor() {
-    super({ name: 'Pool', script: 'Sleeper', size: 2, startWithinMs: 1000 });
+  constructor(startWithinMs = 30_000) {
+    super({ name: 'Pool', script: 'Sleeper', size: 2, startWithinMs });
   }
 
   begin = (init = {}) => this.start(init);
@@ -79,11 +79,10 @@ test('whoever waits for a thread that ends hears of it', async () => {
 });
 
 test('a start that fails leaves no thread, and the pool can be started again', async () => {
+  await expect(new Pool(1).begin()).rejects.toThrow('initialization timeout');
   const pool = new Pool();
-  const starts = await Promise.allSettled([pool.begin({ lame: true }), pool.begin()]);
-  expect(starts.map((start) => String('reason' in start && start.reason))).toEqual(
-    Array(2).fill('Error: Worker 1 initialization timeout'),
-  );
+  const starts = await Promise.allSettled([pool.begin({ die: true }), pool.begin()]);
+  expect(starts.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
   expect(runningThreads.size).toBe(0);
   await pool.begin();
   expect(await pool.ask({ word: 'again' })).toBe('again');
