@@ -6,8 +6,7 @@ import { turnedExtent } from './areas.ts';
 export interface CellBlock extends Area {
   /** Row by row. */
   cells: BlockCell[];
-  /** What the cells need at least, and what the sheet has for them. */
-  need: Extent;
+  /** What the sheet has for them. */
   available: Extent;
   fits: boolean;
   /** How much bleed there is room for: to the left and right, above and below. */
@@ -28,8 +27,8 @@ export const sheetOf = ({ sheet, sheet_rotated }: ImposeEnginePreset) => (sheet_
 export function layCells(preset: Preset, sheet: Extent, cell: Extent, bleed: number): CellBlock {
   const available = { w: sheet.w - 2 * preset.sheet_margin, h: sheet.h - 2 * preset.sheet_margin };
   const [columns, rows] = gridOf(preset, sheet, available, cell, bleed);
-  const across = layInRow(columns, cell.w, sheet.w, available.w, bleed);
-  const down = layInRow(rows, cell.h, sheet.h, available.h, bleed);
+  const across = layInRow(columns, cell.w, sheet.w, bleed);
+  const down = layInRow(rows, cell.h, sheet.h, bleed);
   const cells = down.places.flatMap((row) =>
     across.places.map((column) => ({
       x: column.from,
@@ -49,19 +48,23 @@ export function layCells(preset: Preset, sheet: Extent, cell: Extent, bleed: num
     w: across.length,
     h: down.length,
     cells,
-    need: { w: across.need, h: down.need },
     available,
-    fits: across.need <= available.w + FIT_TOL_MM && down.need <= available.h + FIT_TOL_MM,
+    fits: across.length <= available.w + FIT_TOL_MM && down.length <= available.h + FIT_TOL_MM,
     bleed: { w: across.bleed, h: down.bleed },
     cuts: { x: across.cuts, y: down.cuts },
   };
 }
 
-/**
- * What lies between two neighbours. Nothing where the sheet is folded, or cut where two spines meet; else bleed, as far
- * as the sheet has room, or a certain distance.
- */
-type Joint = 'fold' | 'spines' | 'bleed' | number;
+/** What lies between two neighbours. */
+interface Joint {
+  width: number;
+  isFold?: true;
+}
+
+const FOLD: Joint = { width: 0, isFold: true };
+const SPINE_TO_SPINE: Joint = { width: 0 };
+/** What marks need outside of the bleed. */
+export const SHORTEST_MARK_MM = 1;
 
 function gridOf(
   { method, rotate1, cutstack, saddle }: Preset,
@@ -70,57 +73,51 @@ function gridOf(
   cell: Extent,
   bleed: number,
 ): [columns: Joint[], rows: Joint[]] {
-  if (method === 'perfect') return [[rotate1 ? 'spines' : 'bleed'], []];
+  // Edges that are cut apart bleed as far as there is room; the outer edges come first.
+  const apart = (cells: number, paper: number, most: number): Joint => {
+    const left = Math.min(paper - 2 * (bleed + SHORTEST_MARK_MM), most) - cells;
+    return { width: Math.max(0, Math.min(2 * bleed, left)) };
+  };
+  if (method === 'perfect') return [[rotate1 ? SPINE_TO_SPINE : apart(2 * cell.w, sheet.w, available.w)], []];
   if (method === 'saddle') {
-    if (!saddle.duplicate) return [['fold'], []];
-    return sheet.w >= sheet.h ? [['fold', 'bleed', 'fold'], []] : [['fold'], ['bleed']];
+    if (!saddle.duplicate) return [[FOLD], []];
+    return sheet.w >= sheet.h
+      ? [[FOLD, apart(4 * cell.w, sheet.w, available.w), FOLD], []]
+      : [[FOLD], [apart(2 * cell.h, sheet.h, available.h)]];
   }
-  const gap = 2 * bleed + cutstack.gap;
-  const asManyAsFit = (side: number, room: number) => Math.floor((room + FIT_TOL_MM + gap) / (side + gap));
+  const width = 2 * bleed + cutstack.gap;
+  const asManyAsFit = (side: number, room: number) => Math.floor((room + FIT_TOL_MM + width) / (side + width));
   const [columns, rows] = cutstack.auto
     ? [asManyAsFit(cell.w, available.w), asManyAsFit(cell.h, available.h)]
     : [cutstack.cols, cutstack.rows];
-  const joints = (cells: number) => Array<number>(Math.max(1, cells) - 1).fill(gap);
+  const joints = (cells: number) => Array<Joint>(Math.max(1, cells) - 1).fill({ width });
   return [joints(columns), joints(rows)];
 }
 
 interface Row {
   from: number;
   length: number;
-  need: number;
+  /** Around all of it. */
   bleed: number;
   cuts: number[];
+  /** Each with the bleed that has room before and behind it. */
   places: { from: number; before: number; after: number }[];
 }
 
-function layInRow(joints: readonly Joint[], side: number, sheet: number, available: number, bleed: number): Row {
-  const need = joints.reduce<number>((sum, joint) => sum + side + (typeof joint === 'number' ? joint : 0), side);
-  // The edges inside get as much bleed as the outer ones.
-  const bleeding = joints.filter((joint) => joint === 'bleed').length;
-  const shared = Math.min(2 * bleed, (sheet - need) / (bleeding + 1), (available - need) / Math.max(1, bleeding));
-  const widths = joints.map((joint) => {
-    if (typeof joint === 'number') return joint;
-    return joint === 'bleed' ? Math.max(0, shared) : 0;
-  });
-  const length = side * (joints.length + 1) + widths.reduce((sum, width) => sum + width, 0);
+function layInRow(joints: readonly Joint[], side: number, sheet: number, bleed: number): Row {
+  const length = joints.reduce((sum, { width }) => sum + width + side, side);
   const from = (sheet - length) / 2;
+  const spaces = [from, ...joints.map(({ width }) => width / 2), from];
+  const bleeds = spaces.map((space) => Math.max(0, Math.min(bleed, space)));
 
-  const room = (space: number) => Math.max(0, Math.min(bleed, space));
-  const spaces = [from, ...widths.map((width) => width / 2), from].map(room);
-  const places = spaces.slice(1).map((after, at) => {
-    const start = from + at * side + widths.slice(0, at).reduce((sum, width) => sum + width, 0);
-    return { from: start, before: spaces[at]!, after };
-  });
-  const isCut = (edge: number) => joints[edge - 1] !== 'fold';
-  return {
-    from,
-    length,
-    need,
-    places,
-    bleed: Math.min(...spaces.filter((_, edge) => isCut(edge) && joints[edge - 1] !== 'spines')),
-    cuts: places.flatMap(({ from: start }, at) => [
-      ...(isCut(at) ? [start] : []),
-      ...(isCut(at + 1) ? [start + side] : []),
-    ]),
-  };
+  const places: Row['places'] = [];
+  const cuts = [from];
+  let start = from;
+  for (const at of [...joints.keys(), joints.length]) {
+    places.push({ from: start, before: bleeds[at]!, after: bleeds[at + 1]! });
+    const { width, isFold } = joints[at] ?? SPINE_TO_SPINE;
+    if (!isFold) cuts.push(start + side, ...(width > 0 ? [start + side + width] : []));
+    start += side + width;
+  }
+  return { from, length, bleed: bleeds[0]!, cuts, places };
 }

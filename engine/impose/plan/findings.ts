@@ -40,8 +40,8 @@ export function findStops({ preset, sheet, format, block, used, faces }: Planned
   // A sheet that has been turned already was too small before.
   const helps = !preset.sheet_rotated && layCells(preset, turned, format.cell, format.bleed).fits;
   const values = {
-    need_w: block.need.w,
-    need_h: block.need.h,
+    need_w: block.w,
+    need_h: block.h,
     avail_w: block.available.w,
     avail_h: block.available.h,
     rotated_w: turned.w,

@@ -2,12 +2,11 @@ import { FIT_TOL_MM } from '../../../app/shared/impose/bookSizes.ts';
 import type { Extent, ImposeEnginePreset } from '../../../app/shared/impose/imposeCommand.ts';
 import { perMM } from '../../../app/shared/units.ts';
 import type { MarkLine, PlacedText } from '../sheetPlan.ts';
-import type { CellBlock } from './cellBlock.ts';
+import { type CellBlock, SHORTEST_MARK_MM } from './cellBlock.ts';
 import { DIGIT_HEIGHT } from './pageNumbers.ts';
 
 const CROP_MARK_MM = 5;
 const BLEED_MARK_MM = 3;
-const SHORTEST_MARK_MM = 1;
 /** Marks and names stay away from the trim line, also where nothing bleeds. */
 const DISTANCE_MM = 1;
 

@@ -78,7 +78,7 @@ function whatHelps(page: Extent, cell: Extent): Pick<ImposeStop, 'code'> & { opt
 const fitsInto = (cell: Extent, { w, h }: Extent) => w <= cell.w + SIZE_MATCH_TOL_MM && h <= cell.h + SIZE_MATCH_TOL_MM;
 
 /** Sizes of one series differ by less, since their millimetres are whole. */
-const SAME_SHAPE = 0.005;
+const SAME_SHAPE = 0.007;
 
 export function hasShapeOf(one: Extent, other: Extent): boolean {
   return Math.abs((one.w * other.h) / (one.h * other.w) - 1) <= SAME_SHAPE;

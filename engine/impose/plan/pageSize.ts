@@ -27,13 +27,14 @@ export function findPageSize(page: BookPage, preset: ImposeEnginePreset['trim'])
       ? { code: 'preset', trim: centredIn(visible, preset), bleed: preset.bleed }
       : { code: 'preset', ...asItIs, isUnknown: true };
   }
-  if (trim) {
+  const inner = findStandardSize(visible) ? undefined : standardSizeWithin(visible);
+  // Some programs write the whole page as its trim box, with all that they have added around it.
+  if (trim && !(inner && sameSize(trim, visible))) {
     const outside = Object.values(edgesAround(trim, whole)).filter((width) => width > SIZE_MATCH_TOL_MM);
     return { code: 'trimbox', trim, bleed: outside.length ? Math.min(...outside) : 0 };
   }
   if (findStandardSize(visible)) return { code: 'standard', ...asItIs };
   if (sameSize(visible, preset)) return { code: 'preset_size', ...asItIs };
-  const inner = standardSizeWithin(visible);
   return inner
     ? { code: 'standard_bleed', trim: centredIn(visible, inner), bleed: (visible.w - inner.w) / 2 }
     : { code: 'fallback', ...asItIs, isUnknown: true };

@@ -29,7 +29,9 @@ export function planSheets(
 ): SheetPlan {
   const format = findBookFormat(pages, preset);
   const fitted = fitPages(pages, format, choices);
-  const used = fitted.filter(({ choice }) => choice !== 'skip');
+  // Whoever leaves out one page after the other ends with none, though the last ones are like one another.
+  const isNothingLeft = fitted.every(({ page }) => choices[page] === 'skip');
+  const used = isNothingLeft ? [] : fitted.filter(({ choice }) => choice !== 'skip');
 
   const sheet = sheetOf(preset);
   const block = layCells(preset, sheet, format.cell, format.bleed);

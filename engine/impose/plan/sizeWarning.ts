@@ -42,8 +42,8 @@ export function askForSize(format: BookFormat, page: Extent, preset: ImposeEngin
       recommended: recommend(),
       ...(reason.choice && { choice: reason.choice }),
       original: {
-        need_w: asItIs!.need.w,
-        need_h: asItIs!.need.h,
+        need_w: asItIs!.w,
+        need_h: asItIs!.h,
         sheet_w: sheet.w,
         sheet_h: sheet.h,
         fits: asItIs!.fits,
