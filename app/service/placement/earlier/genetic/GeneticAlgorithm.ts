@@ -85,7 +85,10 @@ export class GeneticAlgorithm {
         bestPlaced: best.placedCount,
         totalParts: parts.length,
       });
-      if (placedCount === parts.length && fitness < GOOD_ENOUGH) break;
+      if (placedCount === parts.length && fitness < GOOD_ENOUGH) {
+        log.log('Early termination: all parts placed with good fitness');
+        break;
+      }
       population = this.#nextGeneration(ranked);
     }
     log.log(`Search ended after ${(performance.now() - started).toFixed(0)} ms`);

@@ -1,3 +1,4 @@
+import { answerWithin, TimeLimitExceeded } from '../../../../shared/timeLimit.ts';
 import { inThread, type Thread } from '../../../base/inThread.ts';
 import type { ServiceLogger } from '../../../base/ServiceLogger.ts';
 
@@ -70,18 +71,13 @@ export class PoolThread {
   }
 
   /** One that comes too late still takes its turn, so that it is not taken for the next one. */
-  #answer(withinMs: number | undefined, complaint: string): Promise<PoolMessage> {
-    return new Promise((resolve, reject) => {
-      const tooLate = () => reject(new Error(`Worker ${this.index} ${complaint}`));
-      const limit = withinMs === undefined ? undefined : setTimeout(tooLate, withinMs);
-      const settled =
-        <Value>(settle: (value: Value) => void) =>
-        (value: Value) => {
-          clearTimeout(limit);
-          settle(value);
-        };
-      this.#waiting.push({ resolve: settled(resolve), reject: settled(reject) });
-    });
+  async #answer(withinMs: number | undefined, complaint: string): Promise<PoolMessage> {
+    const answer = new Promise<PoolMessage>((resolve, reject) => this.#waiting.push({ resolve, reject }));
+    try {
+      return await (withinMs === undefined ? answer : answerWithin(withinMs, answer));
+    } catch (error) {
+      throw error instanceof TimeLimitExceeded ? new Error(`Worker ${this.index} ${complaint}`) : error;
+    }
   }
 
   #settle(message: PoolMessage): void {
