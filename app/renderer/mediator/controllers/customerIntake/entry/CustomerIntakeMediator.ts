@@ -1,10 +1,10 @@
-import type { CopyDestStatus } from '../../../../../shared/channels/index.ts';
 import type { CustomerIntakeRecord } from '../../../../../shared/settingsRecords.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { closeManagerView, openManagerView } from '../../../../widgets/managerView.ts';
 import { ScreenMediator } from '../../../ScreenMediator.ts';
 import { logFeatureUsage } from '../../../usage.ts';
 import { loadRecord, saveRecord } from '../../common/settingsWindow.ts';
+import { askAboutFolder } from '../askAboutFolder.ts';
 import { copyErrorText } from '../copyErrorText.ts';
 import { StartCard, type StepErrors } from './StartCard.ts';
 import { canReceive, type IntakeStartSetup, isAllDone, type Progress, startSteps } from './startSteps.ts';
@@ -231,11 +231,4 @@ export class CustomerIntakeMediator extends ScreenMediator {
 
 function contentArea(): HTMLElement {
   return document.querySelector<HTMLElement>('.content-body')!;
-}
-
-async function askAboutFolder(
-  question: 'intake:printCopyPath:check' | 'intake:printCopyPath:create',
-  folder: string,
-): Promise<CopyDestStatus> {
-  return window.qk.invoke(question, folder).catch(() => ({ status: 'error', error: 'unknown' }) as const);
 }

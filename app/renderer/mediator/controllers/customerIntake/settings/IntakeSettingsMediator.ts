@@ -9,8 +9,9 @@ import { letFolderBeChosen } from '../../common/folderButton.ts';
 import { OutputProfileWidget } from '../../common/OutputProfileWidget.ts';
 import { SettingsWindowMediator } from '../../common/SettingsWindowMediator.ts';
 import { loadRecord, notify } from '../../common/settingsWindow.ts';
+import { askAboutFolder } from '../askAboutFolder.ts';
 import { showDependentFields } from './dependentFields.ts';
-import { type ExportFolder, findFault, NOT_KNOWN } from './exportFolders.ts';
+import { type ExportFolder, findFault } from './exportFolders.ts';
 import { FIELD_IDS, formOf, holdsOriginals, type IntakeForm, isValidRetentionDays, recordOf } from './intakeForm.ts';
 import { intakePages, wayOfFiles } from './intakePages.ts';
 
@@ -131,15 +132,14 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
     if (!form.outlineSeparate) return true;
     const dir = form.outlinePath.trim();
     if (!dir) return this.#refuse('outlinePath', t('intakeSettings.outlinePathRequired'));
-    return this.#canBeUsed('outline', dir, window.qk.invoke('intake:outlinePath:check', { dir, ...folders }));
+    const found = await window.qk
+      .invoke('intake:outlinePath:check', { dir, ...folders })
+      .catch(() => ({ status: 'error', error: 'unknown' }) as const);
+    return this.#canBeUsed('outline', dir, found);
   }
 
-  async #canBeUsed(
-    folder: ExportFolder,
-    path: string,
-    check: Promise<OutlinePathStatus> = window.qk.invoke('intake:printCopyPath:check', path),
-  ): Promise<boolean> {
-    const found = await check.catch(() => NOT_KNOWN);
+  async #canBeUsed(folder: ExportFolder, path: string, checked?: OutlinePathStatus): Promise<boolean> {
+    const found = checked ?? (await askAboutFolder('intake:printCopyPath:check', path));
     if (found.status === 'ok') return true;
     if (!this.dialog.isOpen) return false;
     const field = FOLDER_FIELDS[folder];

@@ -1,7 +1,8 @@
-import type { CopyDestStatus, OutlinePathStatus } from '../../../../../shared/channels/index.ts';
+import type { OutlinePathStatus } from '../../../../../shared/channels/index.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { Dialog } from '../../../../widgets/Dialog.ts';
 import { html } from '../../../../widgets/markup.ts';
+import { askAboutFolder } from '../askAboutFolder.ts';
 import { copyErrorText } from '../copyErrorText.ts';
 
 /** Folders that files are delivered to. The name begins the keys of the texts that differ. */
@@ -11,8 +12,6 @@ export type ExportFolder = 'printCopy' | 'impose' | 'outline';
 export interface FolderFault {
   readonly message?: string;
 }
-
-export const NOT_KNOWN: CopyDestStatus = { status: 'error', error: 'unknown' };
 
 /** What keeps a folder from being saved. One that is missing or out of reach may pass, if the user says so. */
 export async function findFault(
@@ -50,7 +49,7 @@ export async function findFault(
 }
 
 async function create(path: string): Promise<FolderFault | null> {
-  const made = await window.qk.invoke('intake:printCopyPath:create', path).catch(() => NOT_KNOWN);
+  const made = await askAboutFolder('intake:printCopyPath:create', path);
   if (made.status === 'ok') return null;
   const why = copyErrorText(made.status === 'error' ? made.error : made.status);
   return { message: t('intakeSettings.printCopyCreateFailed', { why }) };
