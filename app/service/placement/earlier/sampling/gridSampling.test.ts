@@ -9,7 +9,9 @@ import {
 import { copiesOf, GAP, sampleBin, shapes, silentLogger } from '../../../grid/sampleSheets.ts';
 import type { PlacementPath } from '../../records.ts';
 import { checkSheet } from '../../sheetCheck.ts';
+import { edgeCandidates } from './edgeCandidates.ts';
 import { type GridSamplingOptions, placePathsGridSampling } from './gridSampling.ts';
+import { rowCandidates } from './rowCandidates.ts';
 
 const box = (width: number, height: number, x = 0, y = 0): Polygon => [
   { x, y },
@@ -18,8 +20,14 @@ const box = (width: number, height: number, x = 0, y = 0): Polygon => [
   { x, y: y + height },
 ];
 
-async function place(paths: PlacementPath[], bin: BinPolygon | null, options: GridSamplingOptions = {}) {
-  const result = await placePathsGridSampling(paths, bin, options, { config: { spacing: GAP }, logger: silentLogger });
+async function place(
+  paths: PlacementPath[],
+  bin: BinPolygon | null,
+  options: GridSamplingOptions = {},
+  candidatesFor = rowCandidates,
+) {
+  const placer = { config: { spacing: GAP }, logger: silentLogger };
+  const result = await placePathsGridSampling(paths, bin, options, placer, candidatesFor);
   const outlines = (result?.placements[0] ?? []).map(({ id, x, y, rotation }) => {
     return translatePolygon(rotatePolygon(paths[id]!.polygon, rotation), x, y);
   });
@@ -27,32 +35,37 @@ async function place(paths: PlacementPath[], bin: BinPolygon | null, options: Gr
 }
 
 test.each([
-  ['hearts', shapes.heart(40), []],
-  ['letters, clear of earlier parts', shapes.letterT(45), [box(60, 20, 40, 30)]],
-])('%s fill a sheet with register marks, a gap apart', async (_name, shape, earlier) => {
+  ['hearts', shapes.heart(40), [], rowCandidates, 45],
+  ['letters, clear of earlier parts', shapes.letterT(45), [box(60, 20, 40, 30)], rowCandidates, 45],
+  ['hearts, by the earlier positions', shapes.heart(40), [], edgeCandidates, 45],
+  ['letters, below earlier parts', shapes.letterT(45), [box(60, 20, 40, 3)], edgeCandidates, 35],
+])('%s fill a sheet with register marks, a gap apart', async (_name, shape, earlier, candidatesFor, least) => {
   const { bin } = sampleBin();
-  const { outlines, result } = await place(copiesOf(shape, 60), bin, { externalExclusions: earlier });
+  const { outlines, result } = await place(copiesOf(shape, 60), bin, { externalExclusions: earlier }, candidatesFor);
   const { smallestGap, overlap } = checkSheet(outlines, bin);
   expect(smallestGap).toBeGreaterThan(GAP - 0.01);
   expect(overlap).toBe(0);
   expect(checkSheet([...outlines, ...earlier], bin).overlap).toBeLessThan(0.01);
   expect(result!.unplaced.length + outlines.length).toBe(60);
-  expect(outlines.length).toBeGreaterThan(45);
+  expect(outlines.length).toBeGreaterThan(least);
 });
 
-test('rows are filled to the right before a new one begins below', async () => {
-  const { boxes, result } = await place(copiesOf(box(20, 10), 6, [0]), box(70, 36), { padding: 2 });
-  const places = boxes.map(({ minX, minY }) => [Math.round(minX), Math.round(minY)]);
-  expect(places).toEqual([
-    [2, 2],
-    [24, 2],
-    [46, 2],
-    [0, 14],
-    [22, 14],
-    [44, 14],
-  ]);
-  expect(result!.fitness).toBeCloseTo(1 + 66 / (70 * 36), 2);
-});
+test.each([rowCandidates, edgeCandidates])(
+  'rows are filled to the right before a new one begins below',
+  async (candidatesFor) => {
+    const { boxes, result } = await place(copiesOf(box(20, 10), 6, [0]), box(70, 36), { padding: 2 }, candidatesFor);
+    const places = boxes.map(({ minX, minY }) => [Math.round(minX), Math.round(minY)]);
+    expect(places).toEqual([
+      [2, 2],
+      [24, 2],
+      [46, 2],
+      [0, 14],
+      [22, 14],
+      [44, 14],
+    ]);
+    expect(result!.fitness).toBeCloseTo(1 + 66 / (70 * 36), 2);
+  },
+);
 
 test('copies that fit nowhere, or have no rotation to try, are unplaced; no bin is no answer', async () => {
   const paths = [...copiesOf(box(90, 10), 1), ...copiesOf(box(10, 10), 1, [45]), ...copiesOf(box(10, 10), 1)];
