@@ -42,10 +42,10 @@ export function turnedWithPage({ x, y, w, h }: Area, pageHeight: number): Area {
   return { x: pageHeight - y - h, y: x, w: h, h: w };
 }
 
-/** All lengths in it to a ten-thousandth, so that whole millimetres stay whole. */
+/** All lengths in it to micrometres: PDFs count in points, which leaves hardly any millimetre whole. */
 export function rounded<Value>(value: Value): Value;
 export function rounded(value: unknown): unknown {
-  if (typeof value === 'number') return Math.round(value * 1e4) / 1e4 + 0;
+  if (typeof value === 'number') return Math.round(value * 1e3) / 1e3 + 0;
   if (Array.isArray(value)) return value.map(rounded);
   if (typeof value !== 'object' || value === null) return value;
   return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, rounded(part)]));

@@ -55,7 +55,7 @@ export function findStandardSize(page: Extent): NamedSize | undefined {
 function standardSizeWithin(page: Extent): NamedSize | undefined {
   return least(bookSizes(), (size) => {
     const edge = (page.w - size.w) / 2;
-    const isBleed = edge > 0 && edge <= MOST_BLEED_MM + SIZE_MATCH_TOL_MM / 2;
+    const isBleed = edge > SIZE_MATCH_TOL_MM && edge <= MOST_BLEED_MM + SIZE_MATCH_TOL_MM / 2;
     return isBleed && sameSize(page, withBleed(size, edge)) ? edge : undefined;
   });
 }

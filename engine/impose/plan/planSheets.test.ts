@@ -114,7 +114,7 @@ test.each<[choice: PageChoice, page: BookPage, expected: object]>([
     page([210, 148]),
     { rotate: 90, place: { x: 212, y: 44.5, w: 154, h: 216 }, clip: { x: 215, y: 44.5, w: 151, h: 216 } },
   ],
-  ['rotate', page([297, 210], 0), { rotate: 90, place: { x: 215, y: 47.8429, w: 148, h: 209.3143 } }],
+  ['rotate', page([297, 210], 0), { rotate: 90, place: { x: 215, y: 47.843, w: 148, h: 209.314 } }],
   [
     'center',
     page([105, 148]),
@@ -231,7 +231,7 @@ const fixed = { trim: { auto: false, w: 148, h: 210, bleed: 2 } };
 test.each<[code: string, size: string | null, pages: BookPage[], preset: object, base: object]>([
   ['trimbox', 'A5', pagesOf(2, [147.8, 210.1], 5), {}, { w: 148, h: 210, bleed: 5 }],
   ['standard', 'A4', [page([297.3, 209.8], 0)], {}, { w: 297, h: 210, bleed: 0 }],
-  ['standard', 'A5', [scan(149, 209), scan(148.2, 210), scan(148.9, 211)], {}, { w: 148, h: 210 }],
+  ['standard', 'A5', [scan(148.5002, 210), scan(149, 209), scan(148.9, 211)], {}, { w: 148, h: 210 }],
   ['preset_size', null, [page([216, 303], 0)], { trim: { w: 216, h: 303 } }, { w: 216, h: 303, bleed: 0 }],
   ['standard_bleed', 'A4', [page([216, 303], 0)], {}, { w: 210, h: 297, bleed: 3 }],
   // Some programs write the whole page as its trim box, whatever they add around it.
@@ -295,7 +295,7 @@ test.each<[code: string, pages: BookPage[], wanted: Wanted, expected: object]>([
         dh: -17,
         same_shape: false,
         preset_size: 'A4',
-        fit_pct: 91.3043,
+        fit_pct: 91.304,
         recommended: 'fit',
         original: { need_w: 460, need_h: 280, sheet_w: 430, sheet_h: 305, fits: false, fits_rotated: false },
       },
@@ -311,7 +311,7 @@ test.each<[code: string, pages: BookPage[], wanted: Wanted, expected: object]>([
     'size_mismatch',
     pagesOf(8, A5, 0),
     { preset: { trim: { auto: false } } },
-    { level: 'review', needs_choice: true, values: { same_shape: true, shape_pct: 70.4762, recommended: 'fit' } },
+    { level: 'review', needs_choice: true, values: { same_shape: true, shape_pct: 70.476, recommended: 'fit' } },
   ],
 ])('warns of %s', (code, pages, wanted, expected) => {
   const { layout } = plan(pages, wanted);

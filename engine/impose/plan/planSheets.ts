@@ -22,11 +22,12 @@ import { orderPages } from './sheetOrder.ts';
  * would be. The book has at least one page.
  */
 export function planSheets(
-  { pages }: Book,
+  book: Book,
   preset: ImposeEnginePreset,
   choices: Record<string, PageChoice>,
   fileLabel: string,
 ): SheetPlan {
+  const pages = rounded(book.pages);
   const format = findBookFormat(pages, preset);
   const fitted = fitPages(pages, format, choices);
   // Whoever leaves out one page after the other ends with none, though the last ones are like one another.
