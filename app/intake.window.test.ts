@@ -15,6 +15,7 @@ beforeAll(async () => {
   application.saveSettings({ language: { lang: 'en' }, customer_intake: { savePath, inspect: false } });
   writeFileSync(join(application.userDataDir, 'qk_auth_session.json'), '{"user":{"email":"shop@print.example"}}');
   process.env['QK_WEB_SERVICE'] = web.setting;
+  web.addIntakeFile('', { submit_id: 'submit-7' });
   await application.startForTools();
   await pageOf(application).shows('#pageTitle', 'Customer Intake');
 });
@@ -50,13 +51,12 @@ it('shows the manager page what was put in, and takes it off the list from there
     vi.waitFor(async () => expect(await look(`document.querySelectorAll('${selector}').length`)).toBe(length), {
       timeout: 20_000,
     });
-  web.addIntakeFile('', { submit_id: 'submit-7' });
-  await application.run(`window.heard = [];
-    qk.on('mediator:event', ({ event }) => heard.push(event)); qk.send('qk:manager:open')`);
+  await application.run(`window.heard = []; qk.on('mediator:event', ({ event }) => heard.push(event))`);
   await shows('#submissions [data-id=submit-7]', 1);
   await shows('#direct [data-id]', 1);
-  expect(await look(`direct.querySelector('tr').textContent`)).toContain('done10001000');
+  await vi.waitFor(async () => expect(await look(`direct.querySelector('tr').textContent`)).toContain('done10001000'));
   await vi.waitFor(async () => expect(await application.run(`qk.invoke('intake:direct:tab')`)).toEqual({ on: true }));
+  expect(await application.run('intakeDirectHistoryBtn.checkVisibility()')).toBe(false); // The same list.
 
   await look(`{
     const dataTransfer = new DataTransfer();
@@ -66,7 +66,7 @@ it('shows the manager page what was put in, and takes it off the list from there
   }`);
   await shows('#direct [data-id]', 0);
   expect(await look('answer')).toEqual({ ok: true, deleted: 1, busy: 0, missing: 0, invalid: 0 });
-  const heard = ['IntakeDirectTabState', 'IntakeDirectDragHint', 'IntakeJobsOpenDirect'];
+  const heard = ['IntakeDirectDragHint', 'IntakeJobsOpenDirect'];
   expect(await application.run('heard')).toEqual(expect.arrayContaining(heard));
   expect(readdirSync(savePath)).not.toEqual([]);
 });

@@ -67,30 +67,29 @@ export function reasonsText(rejected: Rejected): string {
 
 /** One line; its buttons carry in `data-does` what they do. */
 export function messageLine(message: StripMessage): Markup {
-  if (message.kind === 'login')
-    return html`<span class="lv-caution">${t('intakeDirect.loginNeeded')}</span>${loginButton()}`;
-  if (message.kind === 'error')
-    return html`<span class="lv-danger">${message.text()}</span>${leftOutLine(message.rejected)}`;
-  const { accepted, rejected, folder, id } = message;
+  if (message.kind === 'login') {
+    return html`<span class="lv-caution">${t('intakeDirect.loginNeeded')}</span> ${loginButton()}`;
+  }
+  const leftOut = leftOutText(message.rejected);
+  const reasons = leftOut && html` · <span class="lv-caution cut" title="${leftOut}">${leftOut}</span>`;
+  if (message.kind === 'error') return html`<span class="lv-danger">${message.text()}</span>${reasons}`;
+  const { accepted, folder, id } = message;
   return html`
-    <span class="lv-done">${t('intakeDirect.added', { n: accepted })}</span>
-    ${leftOutLine(rejected)}
-    ${folder && html`<span>·</span><span>${t('intakeDirect.savedTo')}</span><span class="cut path" title="${folder}">${folder}</span>`}
-    ${
-      id &&
-      html`
-        <button type="button" class="btn sm" data-does="folder">${t('intakeDirect.openFolder')}</button>
-        <button type="button" class="btn sm" data-does="result">${t('intakeDirect.viewResult')}</button>`
-    }`;
+    <span class="lv-done">${t('intakeDirect.added', { n: accepted })}</span>${reasons}
+    ${folder && html` · <span>${t('intakeDirect.savedTo')}</span> <span class="cut path" title="${folder}">${folder}</span>`}
+    ${id && html`${button('folder', 'intakeDirect.openFolder')} ${button('result', 'intakeDirect.viewResult')}`}`;
 }
 
 export function loginButton(): Markup {
-  return html`<button type="button" class="btn sm primary" data-does="login">${t('intakeDirect.loginButton')}</button>`;
+  return button('login', 'intakeDirect.loginButton', 'primary');
 }
 
-function leftOutLine(rejected: Rejected): Markup | false {
+function button(does: string, text: string, kind = ''): Markup {
+  return html`<button type="button" class="btn sm ${kind}" data-does="${does}">${t(text)}</button>`;
+}
+
+function leftOutText(rejected: Rejected): string {
   const reasons = reasonsText(rejected);
-  if (!reasons) return false;
-  const hint = (rejected['folder'] ?? 0) > 0 ? ` — ${t('intakeDirect.folderHint')}` : '';
-  return html`<span>·</span><span class="lv-caution cut" title="${reasons + hint}">${reasons}${hint}</span>`;
+  const hasFolders = (rejected['folder'] ?? 0) > 0;
+  return reasons && hasFolders ? `${reasons} — ${t('intakeDirect.folderHint')}` : reasons;
 }
