@@ -259,6 +259,7 @@ export interface Dialogs {
 export interface Desktop {
   readonly homeDir: string;
   readonly downloadsDir: string;
+  readonly documentsDir: string;
   /** The system's language as a tag such as `ko-KR`. */
   readonly locale: string;
   /** Opens a file or folder with its default application. The empty text, or why it failed. */

@@ -1,4 +1,6 @@
 import type { MarkPosition } from './engineCommands.ts';
+import type { AutoSettings } from './impose/autoRules.ts';
+import type { ImposePresets } from './impose/preset.ts';
 import type { CustomerIntakeSettings } from './settings/customerIntake.ts';
 import type { FreeformOptions } from './settings/freeformNesting.ts';
 import type { SheetOptions } from './settings/sheetNesting.ts';
@@ -24,8 +26,8 @@ export interface SettingsRecords {
   'hotfolder-jig': HotFolderSetting;
   'hotfolder-sticker-sheet': HotFolderSetting;
   customer_intake: CustomerIntakeRecord;
-  impose_presets: SavedRecord;
-  impose_auto: SavedRecord;
+  impose_presets: ImposePresets;
+  impose_auto: Partial<AutoSettings> & { savedAt?: string };
   language: { lang: string };
 }
 

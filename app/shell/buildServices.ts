@@ -8,6 +8,7 @@ import { SheetDBService } from '../service/database/SheetDBService.ts';
 import { PolygonService } from '../service/groupflow/PolygonService.ts';
 import { HotFolderService } from '../service/hotfolder/HotFolderService.ts';
 import { IllustratorMediator } from '../service/illustrator/IllustratorMediator.ts';
+import { ImposeService } from '../service/impose/ImposeService.ts';
 import { R2Service } from '../service/intake/R2Service.ts';
 import { QKIdentityService } from '../service/link/QKIdentityService.ts';
 import { SocketService } from '../service/link/SocketService.ts';
@@ -57,6 +58,7 @@ export function buildServices(bus: ServiceMediator, registry: ServiceRegistry, h
     nestingComplete: new NestingComplete(context),
     sheetProduction: new SheetProduction(context),
     update: createUpdateService(context, host.life),
+    impose: new ImposeService(context),
     startInit: new StartInitService(context),
   } satisfies Services;
 

@@ -2,7 +2,7 @@ import { dirname, join, resolve } from 'node:path';
 import type { FileFilter } from '../index.ts';
 import type { AskForPaths, DialogRequest } from './dialogs.ts';
 import type { Finished } from './Programs.ts';
-import { downloadsDir } from './systemFolders.ts';
+import { systemFolder } from './systemFolders.ts';
 
 /** These dialogs don't remember by themselves where their user was last. */
 let lastFolder: string | undefined;
@@ -46,7 +46,7 @@ function chosen({ exitCode, output, errors }: Finished, separator: string): stri
 
 /** A folder ends with a slash, so that neither program takes it for a file of the folder above. */
 function startingPath({ proposal }: DialogRequest): string {
-  const folder = lastFolder ?? downloadsDir();
+  const folder = lastFolder ?? systemFolder('downloads');
   return proposal ? resolve(folder, proposal) : join(folder, '/');
 }
 

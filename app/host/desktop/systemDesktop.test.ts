@@ -66,6 +66,6 @@ describe.skipIf(process.platform !== 'linux')('the desktop on Linux', () => {
       join(folder, 'user-dirs.dirs'),
       '# a comment\nXDG_DESKTOP_DIR="$HOME/바탕화면"\nXDG_DOWNLOAD_DIR="$HOME/다운로드"\n',
     );
-    expect(chosenByXdg()).toBe(join(folder, '다운로드'));
+    expect(chosenByXdg('downloads')).toBe(join(folder, '다운로드'));
   });
 });

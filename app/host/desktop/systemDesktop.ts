@@ -8,13 +8,16 @@ import { messageOf } from '../../shared/errors.ts';
 import type { Desktop } from '../index.ts';
 import { noticesSupported, showNotice } from './notices.ts';
 import type { Programs } from './Programs.ts';
-import { downloadsDir } from './systemFolders.ts';
+import { systemFolder } from './systemFolders.ts';
 
 export function createSystemDesktop(programs: Programs, log: (message: string) => void): Desktop {
   return {
     homeDir: homedir(),
     get downloadsDir() {
-      return downloadsDir();
+      return systemFolder('downloads');
+    },
+    get documentsDir() {
+      return systemFolder('documents');
     },
     locale: systemLocale(),
 

@@ -4,18 +4,27 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { applicationDataDir } from '../../service/base/runtime.ts';
 
-let downloads: string | undefined;
+/** How a folder is called in the home folder, in the desktop's list and in the registry of Windows. */
+const FOLDERS = {
+  downloads: { usual: 'Downloads', xdg: 'XDG_DOWNLOAD_DIR', registry: '{374DE290-123F-4565-9164-39C4925E467B}' },
+  documents: { usual: 'Documents', xdg: 'XDG_DOCUMENTS_DIR', registry: 'Personal' },
+} as const;
 
-/** Users move this folder to another drive, and desktops name it in their own language. */
-export function downloadsDir(): string {
-  downloads ??= chosenDownloadsDir() ?? join(homedir(), 'Downloads');
-  return downloads;
+type SystemFolder = keyof typeof FOLDERS;
+
+const known = new Map<SystemFolder, string>();
+
+/** Users move these folders to another drive, and desktops name them in their own language. */
+export function systemFolder(name: SystemFolder): string {
+  const folder = known.get(name) ?? chosenFolder(name) ?? join(homedir(), FOLDERS[name].usual);
+  known.set(name, folder);
+  return folder;
 }
 
-function chosenDownloadsDir(): string | undefined {
+function chosenFolder(name: SystemFolder): string | undefined {
   try {
-    const folder =
-      process.platform === 'win32' ? chosenInRegistry() : process.platform === 'linux' ? chosenByXdg() : undefined;
+    const { platform } = process;
+    const folder = platform === 'win32' ? chosenInRegistry(name) : platform === 'linux' ? chosenByXdg(name) : undefined;
     return folder && existsSync(folder) ? folder : undefined;
   } catch {
     // Never chosen: the usual place holds.
@@ -23,18 +32,18 @@ function chosenDownloadsDir(): string | undefined {
   }
 }
 
-export function chosenByXdg(): string | undefined {
+export function chosenByXdg(name: SystemFolder): string | undefined {
   const chosen = readFileSync(join(applicationDataDir(process.env), 'user-dirs.dirs'), 'utf8');
-  return /^XDG_DOWNLOAD_DIR="(.+)"$/m
+  return new RegExp(`^${FOLDERS[name].xdg}="(.+)"$`, 'm')
     .exec(chosen)?.[1]
     ?.replace(/^\$HOME/, homedir())
     .replaceAll(/\\(.)/g, '$1');
 }
 
-function chosenInRegistry(): string | undefined {
+function chosenInRegistry(name: SystemFolder): string | undefined {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-  const value = '{374DE290-123F-4565-9164-39C4925E467B}';
-  const answer = execFileSync('reg', ['query', key, '/v', value], { encoding: 'utf8', windowsHide: true });
+  const query = ['query', key, '/v', FOLDERS[name].registry];
+  const answer = execFileSync('reg', query, { encoding: 'utf8', windowsHide: true });
   return /REG_(?:EXPAND_)?SZ\s+(.+)/
     .exec(answer)?.[1]
     ?.trim()

@@ -62,6 +62,7 @@ export class MemoryDialogs implements Dialogs {
 export class MemoryDesktop implements Desktop {
   homeDir = '/home/user';
   downloadsDir = '/home/user/Downloads';
+  documentsDir = '/home/user/Documents';
   locale = 'en-US';
   noticesSupported = true;
   /** What `openPath` answers: the empty text, or the reason of a failure. */

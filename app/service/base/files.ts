@@ -33,7 +33,7 @@ export async function replaceFile(
 }
 
 /** Windows refuses to replace a file that somebody reads at that moment: a load of ours, or a virus scanner. */
-async function moveOver(path: string, temporary: string): Promise<void> {
+export async function moveOver(path: string, temporary: string): Promise<void> {
   for (let pause = 10; ; pause *= 2) {
     try {
       return await rename(temporary, path);

@@ -3,6 +3,7 @@ import type { SheetDBService } from '../database/SheetDBService.ts';
 import type { PolygonService } from '../groupflow/PolygonService.ts';
 import type { HotFolderService } from '../hotfolder/HotFolderService.ts';
 import type { IllustratorMediator } from '../illustrator/IllustratorMediator.ts';
+import type { ImposeService } from '../impose/ImposeService.ts';
 import type { R2Service } from '../intake/R2Service.ts';
 import type { QKIdentityService } from '../link/QKIdentityService.ts';
 import type { SocketService } from '../link/SocketService.ts';
@@ -34,5 +35,6 @@ export interface Services {
   illustrator: IllustratorMediator;
   nestingComplete: NestingComplete;
   sheetProduction: SheetProduction;
+  impose: ImposeService;
   startInit: StartInitService;
 }

@@ -8,6 +8,7 @@ import type { DatabaseChannels } from './databases.ts';
 import type { EngineChannels, EnginePushes } from './engine.ts';
 import type { BrowserFileChannels, FileChannels } from './files.ts';
 import type { HotFolderChannels, WatcherPushes } from './hotFolders.ts';
+import type { ImposeChannels } from './impose.ts';
 import type {
   DirectIntakeChannels,
   DirectRemoteChannels,
@@ -23,6 +24,7 @@ import type { AdminChannels, ViewMessages } from './views.ts';
 export type * from './databases.ts';
 export type * from './files.ts';
 export type * from './hotFolders.ts';
+export type * from './impose.ts';
 export type * from './intake.ts';
 export type * from './login.ts';
 export type * from './outcome.ts';
@@ -45,7 +47,8 @@ export interface RequestChannels
     IntakeChannels,
     DirectIntakeChannels,
     DirectRemoteChannels,
-    SubmissionChannels {}
+    SubmissionChannels,
+    ImposeChannels {}
 
 /** What a page can call, whoever answers it. */
 export interface PageRequests extends RequestChannels, BrowserFileChannels {}

@@ -96,6 +96,8 @@ export interface ImposeAutoBlock {
   /** The input lies in the folder of what is done. */
   moved: boolean;
   exportedBy: 'auto' | 'manual' | null;
+  /** Set while the output is copied: the application may end before it has noted that it arrived. */
+  sendingTo?: string | undefined;
 }
 
 /** One row of the list that the window shows. It names no folder but that of the export. */

@@ -5,6 +5,7 @@
 import type { EventKey, NamesByKey } from './eventNames.ts';
 import type { ApplicationWideEvents, SettingsRequests } from './events/application.ts';
 import type { DatabaseEvents, DatabaseRequests } from './events/databases.ts';
+import type { ImposeEvents } from './events/impose.ts';
 import type { IntakeEvents } from './events/intake.ts';
 import type { LinkEvents, LinkRequests } from './events/links.ts';
 import type { NestingEvents, NestingRequests } from './events/nesting.ts';
@@ -13,6 +14,7 @@ import type { WindowEvents } from './events/window.ts';
 
 export { EVENTS, type EventKey } from './eventNames.ts';
 export type * from './events/databases.ts';
+export type * from './events/impose.ts';
 export type * from './events/intake.ts';
 export type * from './events/links.ts';
 export type * from './events/nesting.ts';
@@ -28,6 +30,7 @@ export interface ApplicationEvents
     PartEvents,
     NestingEvents,
     DatabaseEvents,
+    ImposeEvents,
     IntakeEvents,
     LinkEvents {}
 

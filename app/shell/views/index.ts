@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { SerialQueue } from '../../shared/serial.ts';
 import { webService } from '../../shared/webService.ts';
 import type { ShellContext, Views } from '../context.ts';
+import { imposeAnswers } from '../impose/imposeChannels.ts';
 import { DirectIntake } from '../intake/DirectIntake.ts';
 import { DirectRemote } from '../intake/DirectRemote.ts';
 import { intakeAnswers } from '../intake/intakeChannels.ts';
@@ -52,6 +53,7 @@ export function createViews(shell: ShellContext) {
       ...loginAnswers(shell, login, session, () => cookies.clear()),
       ...submissionAnswers(shell),
       ...intakeAnswers(shell),
+      ...imposeAnswers(shell),
       ...directIntake.answers(),
       ...directRemote.answers(),
     },

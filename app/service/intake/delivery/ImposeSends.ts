@@ -1,16 +1,14 @@
-import { mkdir, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import {
   type AutoFolder,
-  autoFolderNameFor,
   type ImposeSidecar,
-  isAutoFolder,
   resolveSendKind,
   SIDECAR_SUFFIX,
 } from '../../../shared/impose/autoLink.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import { runtime } from '../../base/runtime.ts';
+import { kindDirs } from '../../impose/auto/kindFolders.ts';
 import { copyErrorCode } from '../copyDestination.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { FileContent } from '../inspection/IntakeSameFileIndex.ts';
@@ -41,7 +39,13 @@ export class ImposeSends {
           return imposeSend ? imposePath.trim() : '';
         },
         detailsOf: ({ subdir, sidecar }) => ({
-          subfolder: (destination) => takeKindFolder(destination, subdir as AutoFolder),
+          subfolder: async (destination) => {
+            const folders = await kindDirs(destination, subdir as AutoFolder, {
+              lang: getCurrentLanguage(),
+              create: true,
+            });
+            return folders[0]!;
+          },
           sidecar: sidecar && { ending: SIDECAR_SUFFIX, record: sidecar },
         }),
         retried: ({ meta }, outcome) => {
@@ -88,12 +92,4 @@ export class ImposeSends {
       logger.warn('[R2Service] 조판으로 보내기 실패:', copyErrorCode(error));
     }
   }
-}
-
-async function takeKindFolder(destination: string, kind: AutoFolder): Promise<string> {
-  const entries = await readdir(destination, { withFileTypes: true });
-  const found = entries.find((entry) => entry.isDirectory() && isAutoFolder(kind, entry.name));
-  const folder = join(destination, found?.name ?? autoFolderNameFor(kind, getCurrentLanguage()));
-  if (!found) await mkdir(folder);
-  return folder;
 }

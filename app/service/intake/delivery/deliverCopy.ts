@@ -15,6 +15,8 @@ export interface Delivery {
   subfolder?: ((destination: string) => Promise<string>) | undefined;
   /** What is told of the file: it lies beside it before the file shows up. */
   sidecar?: { ending: string; record: object } | undefined;
+  /** Hears where the file will be, before anything is there. */
+  begins?: ((dest: string) => Promise<void>) | undefined;
 }
 
 /** Fails with a `code` that the screens know. */
@@ -30,7 +32,7 @@ class DeliveryError extends Error {
  */
 export async function deliverCopy(
   destination: string,
-  { src, name, subfolder, sidecar }: Delivery,
+  { src, name, subfolder, sidecar, begins }: Delivery,
 ): Promise<{ name: string; dest: string }> {
   await access(src).catch(() => {
     throw new DeliveryError('source_missing');
@@ -45,6 +47,7 @@ export async function deliverCopy(
     const candidate = numberedName(name, number);
     if (endings.some((ending) => taken.has(comparableName(candidate + ending)))) continue;
     const dest = join(folder, candidate);
+    await begins?.(dest);
     if (await place(src, dest, sidecar)) return { name: candidate, dest };
   }
   throw new DeliveryError('name_exhausted');

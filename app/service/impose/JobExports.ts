@@ -1,0 +1,129 @@
+import { mkdir, rm } from 'node:fs/promises';
+import type { ExportAnswer, ExportFailure } from '../../shared/channels/impose.ts';
+import type { ExportMode, ImposeJob } from '../../shared/impose/imposeJobs.ts';
+import { outputFileName } from '../../shared/impose/outputNames.ts';
+import type { ImposePreset } from '../../shared/impose/preset.ts';
+import { needsChoice } from '../../shared/impose/warnings.ts';
+import { SerialQueue } from '../../shared/serial.ts';
+import { answerWithin } from '../../shared/timeLimit.ts';
+import { copyOver } from '../base/deliverFile.ts';
+import { fileExists, isFolder } from '../base/files.ts';
+import { ACCESS_TIMEOUT_MS } from '../intake/copyDestination.ts';
+import { deliverCopy } from '../intake/delivery/deliverCopy.ts';
+import { fileSha256 } from '../intake/inspection/IntakeSameFileIndex.ts';
+import { codeOf } from './errorCode.ts';
+import type { ImposeService } from './ImposeService.ts';
+
+interface ExportOptions {
+  mode?: ExportMode;
+  savePath?: string | null;
+  /** Whoever exports has seen the warnings. */
+  ack?: boolean;
+  by?: 'manual' | 'auto';
+}
+
+/** Copies imposed books to where they are printed from. */
+export class JobExports {
+  /** Two exports to one name would write the same file. */
+  readonly #queue = new SerialQueue();
+
+  constructor(private readonly service: ImposeService) {}
+
+  exportJob(id: string, options: ExportOptions = {}): Promise<ExportAnswer> {
+    return this.#queue.run(() => this.#export(id, options));
+  }
+
+  async suggestedSaveName(id: string): Promise<string> {
+    const job = await this.service.find(id);
+    if (!job) return 'imposed.pdf';
+    const preset = await this.#presetOf(job);
+    return outputFileName(preset?.output.namePattern, job.fileName, preset?.name);
+  }
+
+  async #export(id: string, { mode = 'folder', savePath, ack, by = 'manual' }: ExportOptions): Promise<ExportAnswer> {
+    const refused = (reason: ExportFailure, code?: string) => ({ ok: false as const, reason, ...(code && { code }) });
+    const { jobs, logger } = this.service;
+    const job = await this.service.find(id);
+    if (!job) return refused('not_found');
+    const output = job.result?.output;
+    if (!output || !(await fileExists(output))) return refused('no_output');
+    if (job.status === 'review') {
+      if (needsChoice(job.result?.warnings)) return refused('needs_choice');
+      if (!ack) return refused('needs_ack');
+      Object.assign(job, { acked: true, status: 'ready' });
+      await jobs.touch(job);
+    }
+
+    let path: string;
+    try {
+      if (mode === 'save') {
+        if (!savePath) return refused('no_path');
+        await copyOver(output, savePath);
+        path = savePath;
+      } else {
+        const target = await this.#targetOf(job);
+        if ('reason' in target) return refused(target.reason);
+        path = await this.#sendTo(target.folder, target.name, output, job);
+      }
+    } catch (error) {
+      logger.warn('[ImposeService] 내보내기 실패:', id, codeOf(error));
+      return refused('copy_failed', codeOf(error));
+    }
+
+    job.exported = { path, at: new Date().toISOString(), mode };
+    if (mode === 'folder') job.status = 'done';
+    if (job.auto) Object.assign(job.auto, { exportedBy: by, phase: 'manual', sendingTo: undefined });
+    logger.info('[ImposeService] 내보냄:', id, mode, ...(job.auto ? [`auto=${job.auto.kind} by=${by}`] : []));
+    // First of all it is stored: a file that leaves its folder unrecorded, or stays in it, would be sent twice.
+    await jobs.touch(job);
+    if (job.auto) await this.service.auto.exported(job);
+    return { ok: true, path };
+  }
+
+  async #targetOf(job: ImposeJob): Promise<{ folder: string; name: string } | { reason: ExportFailure }> {
+    const preset = await this.#presetOf(job);
+    const isCopy = Boolean(job.result?.copy);
+    const folder = isCopy ? await this.service.auto.folders.singleFolder() : (preset?.output.folder ?? '');
+    if (!folder) return { reason: 'no_folder' };
+    if (!(await within(isFolder(folder)).catch(() => false))) {
+      // A share that is not connected must not be replaced by a new folder on this computer.
+      if (/^[\\/]{2}/.test(folder)) return { reason: 'folder_missing' };
+      try {
+        await within(mkdir(folder, { recursive: true }));
+      } catch {
+        return { reason: 'folder_create_failed' };
+      }
+    }
+    return {
+      folder,
+      name: isCopy ? job.fileName : outputFileName(preset?.output.namePattern, job.fileName, preset?.name),
+    };
+  }
+
+  /** A copy that the application has finished before it ended, and never noted, is not made again. */
+  async #sendTo(folder: string, name: string, output: string, job: ImposeJob): Promise<string> {
+    const { auto } = job;
+    if (auto?.sendingTo) {
+      await rm(`${auto.sendingTo}.part`, { force: true });
+      if (await isSameFile(auto.sendingTo, output)) return auto.sendingTo;
+    }
+    const begins = async (dest: string) => {
+      if (!auto) return;
+      auto.sendingTo = dest;
+      await this.service.jobs.touch(job);
+    };
+    return (await deliverCopy(folder, { src: output, name, begins })).dest;
+  }
+
+  async #presetOf({ presetId }: ImposeJob): Promise<ImposePreset | undefined> {
+    return (await this.service.presets.read()).presets.find(({ id }) => id === presetId);
+  }
+}
+
+const within = <T>(answer: Promise<T>) => answerWithin(ACCESS_TIMEOUT_MS, answer);
+
+async function isSameFile(path: string, other: string): Promise<boolean> {
+  if (!(await fileExists(path))) return false;
+  const [one, two] = [await fileSha256(path), await fileSha256(other)];
+  return one.hash === two.hash;
+}

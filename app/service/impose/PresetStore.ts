@@ -1,0 +1,118 @@
+import { randomBytes } from 'node:crypto';
+import type { SavedPreset } from '../../shared/channels/impose.ts';
+import { getCurrentLanguage } from '../../shared/i18n/i18n.ts';
+import {
+  baseDefaults,
+  defaultPresets,
+  IMPOSE_PRESETS_KEY,
+  type ImposePreset,
+  type ImposePresets,
+  normalizePreset,
+} from '../../shared/impose/preset.ts';
+import { validatePreset } from '../../shared/impose/presetErrors.ts';
+import { readRecord } from '../../shared/impose/readValues.ts';
+import { SerialQueue } from '../../shared/serial.ts';
+import { defaultOutputFolder } from '../base/defaultFolders.ts';
+import type { ServiceConsole } from '../base/Service.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
+
+/** The presets of the shop. They are made at their first use, since only then the window has set its language. */
+export class PresetStore {
+  #presets: ImposePresets | null = null;
+  /** Reading, making and changing them, one after another. */
+  readonly #queue = new SerialQueue();
+
+  constructor(private readonly logger: ServiceConsole) {}
+
+  /** Fails as long as they can't be read: the built-in ones must not take the place of a shop's own. */
+  read(): Promise<ImposePresets> {
+    return this.#queue.run(() => this.#load());
+  }
+
+  save(raw: unknown): Promise<SavedPreset> {
+    return this.#queue.run(() => this.#save(raw));
+  }
+
+  duplicate(id: string): Promise<SavedPreset> {
+    return this.#queue.run(async () => {
+      const original = (await this.#load()).presets.find((preset) => preset.id === id);
+      if (!original) return { ok: false, errors: [{ code: 'notFound' }] };
+      const { builtin: _, ...copy } = original;
+      return this.#save({ ...copy, id: '', name: `${original.name} (2)`.slice(0, 80) });
+    });
+  }
+
+  delete(id: string) {
+    return this.#queue.run(async () => {
+      const { presets, defaultId } = await this.#load();
+      const refused = (code: string) => ({ ok: false as const, errors: [{ code }] });
+      if (presets.length <= 1) return refused('lastPreset');
+      const others = presets.filter((preset) => preset.id !== id);
+      if (others.length === presets.length) return refused('notFound');
+      const next = defaultId === id ? others[0]!.id : defaultId;
+      await this.#store({ version: 1, presets: others, defaultId: next });
+      return { ok: true as const, presets: others, defaultId: next };
+    });
+  }
+
+  /** A whole preset, with an output folder that this computer can have. */
+  normalize(raw: unknown): ImposePreset {
+    const preset = normalizePreset(raw, language());
+    const { output } = preset;
+    const usual = baseDefaults(language()).output.folder;
+    if (output.folder !== usual) return preset;
+    return { ...preset, output: { ...output, folder: defaultOutputFolder(usual.slice(usual.lastIndexOf('\\') + 1)) } };
+  }
+
+  async #save(raw: unknown): Promise<SavedPreset> {
+    const errors = validatePreset(raw);
+    if (errors.length > 0) return { ok: false, errors };
+    const { presets, defaultId } = await this.#load();
+    const given = this.normalize(raw);
+    const id = given.id || `p-${Date.now().toString(36)}${randomBytes(2).toString('hex')}`;
+    const preset = { ...given, id, updatedAt: new Date().toISOString() };
+    const isKnown = presets.some((each) => each.id === id);
+    const changed = isKnown ? presets.map((each) => (each.id === id ? preset : each)) : [...presets, preset];
+    await this.#store({ version: 1, presets: changed, defaultId });
+    return { ok: true, preset, presets: changed };
+  }
+
+  async #load(): Promise<ImposePresets> {
+    if (this.#presets) return this.#presets;
+    const { presets, defaultId } = await this.#readStored();
+    if (Array.isArray(presets) && presets.length > 0) {
+      const known = presets.map((preset) => this.normalize(preset));
+      this.#presets = { version: 1, presets: known, defaultId: String(defaultId || known[0]!.id) };
+      return this.#presets;
+    }
+    const builtIns = defaultPresets(language()).map((preset) => this.normalize(preset));
+    const made: ImposePresets = { version: 1, presets: builtIns, defaultId: builtIns[0]!.id };
+    await this.#store(made);
+    this.logger.log('[ImposeService] 기본 프리셋 생성:', language());
+    return made;
+  }
+
+  async #readStored(): Promise<Record<string, unknown>> {
+    try {
+      return readRecord(await settings().loadSettings(IMPOSE_PRESETS_KEY));
+    } catch (error) {
+      // A damaged record is set aside when the new one is saved; one that can't be read now may be whole.
+      if ((error as Error).cause instanceof SyntaxError) return {};
+      throw error;
+    }
+  }
+
+  async #store(presets: ImposePresets): Promise<void> {
+    await settings().saveSettings(IMPOSE_PRESETS_KEY, presets);
+    this.#presets = presets;
+  }
+}
+
+function settings() {
+  const service = serviceRegistry.get('settings');
+  if (!service) throw new Error('There are no settings yet');
+  return service;
+}
+
+/** "ko", "en" or "ja", as the window shows. */
+export const language = () => getCurrentLanguage().slice(0, 2) || 'ko';

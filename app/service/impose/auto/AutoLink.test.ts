@@ -1,0 +1,144 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { localDay } from '../../../shared/impose/autoRules.ts';
+import { diesWithin } from '../../nesting/lifeSpan.ts';
+import { ImposeStage } from '../imposeStage.ts';
+
+const { engine } = vi.hoisted(() => ({ engine: { run: async (_request: never): Promise<unknown> => undefined } }));
+vi.mock('../runImpose.ts', () => ({ runImpose: (request: never) => engine.run(request), imposeFont: () => 'font' }));
+vi.mock('node:fs/promises', async (original) => {
+  return (await import('../../nesting/lifeSpan.ts')).filesWhileAlive(await original());
+});
+
+let stage: ImposeStage;
+let root: string;
+let output: string;
+beforeEach(async () => {
+  stage = new ImposeStage();
+  engine.run = stage.engine as never;
+  stage.answer = () => ({ detect: detected({ w: 210, h: 297 }), stats: { pages: 96 } as never });
+  [root, output] = [join(stage.folder, 'watched'), join(stage.folder, 'output')];
+  mkdirSync(root, { recursive: true });
+  const { presets } = await stage.service.state();
+  for (const preset of presets) {
+    await stage.service.presets.save({ ...preset, output: { namePattern: '{name}_imposed', folder: output } });
+  }
+  await watch();
+});
+
+const watch = (changes = {}) => stage.service.auto.saveSettings({ watch: true, folder: root, ...changes });
+const detected = (size: { w: number; h: number }) =>
+  ({ base: { ...size, source: 'standard' }, groups: [], scan: false }) as never;
+
+/** Two looks, as long as a file must stay unchanged. */
+async function look(): Promise<string[]> {
+  for (const _ of '12') await stage.service.auto.watcher.tick();
+  await vi.waitFor(() => expect(stage.service.jobs.list.length).toBeGreaterThan(0));
+  return stage.settled();
+}
+const inDone = (kind: string) => join(root, kind, '처리됨', localDay(new Date()));
+const sidecarOf = (orderKey: string) =>
+  JSON.stringify({ v: 1, product: 'A4', intakeRef: { orderKey }, content: { sha256: 'same', size: 1 } });
+
+test('A clean book goes out by itself, and its file is put away with what lies beside it', async () => {
+  expect(readdirSync(root).sort()).toEqual(['낱장', '무선', '스프링', '중철'].sort());
+  for (const name of ['~$lock.pdf', '.hidden.pdf', 'note.txt', '처리됨/old.pdf']) stage.put(`watched/무선/${name}`);
+  stage.put('watched/무선/empty.pdf', '');
+  stage.put('watched/무선/Book.PDF');
+  stage.put('watched/무선/Book.PDF.qk.json', sidecarOf('order'));
+  stage.put('watched/낱장/flyer.pdf');
+
+  expect(await look()).toEqual(['done', 'done']);
+  expect(readdirSync(output).sort()).toEqual(['Book_imposed.pdf', 'flyer.pdf']);
+  expect(readdirSync(inDone('무선')).sort()).toEqual(['Book.PDF', 'Book.PDF.qk.json']);
+  expect(readdirSync(inDone('낱장'))).toEqual(['flyer.pdf']);
+  expect(stage.service.jobs.list.map(({ source }) => source).sort()).toEqual(['folder', 'intake']);
+
+  // What is run again later waits for a person.
+  await stage.service.rerun(stage.service.jobs.list.find(({ auto }) => !auto?.copy)!.id);
+  expect(await stage.settled()).toContain('ready');
+  expect(readdirSync(output)).toHaveLength(2);
+  expect(stage.log.join()).not.toMatch(/Book|flyer|watched/);
+});
+
+test('A book that a person should see stays where it is until he has', async () => {
+  const codes = () => stage.service.jobs.list[0]!.result!.warnings.map(({ code }) => code);
+  stage.answer = () => ({ detect: detected({ w: 100, h: 100 }), stats: { pages: 96 } as never });
+  stage.put('watched/무선/odd.pdf');
+  expect([await look(), codes()]).toEqual([['review'], ['auto_no_preset']]);
+  await stage.restart();
+  expect(await look()).toHaveLength(1);
+
+  // Somebody picks a preset: the question is answered.
+  const [job] = stage.service.jobs.list;
+  await stage.service.updateJob(job!.id, { presetId: stage.service.jobs.list[0]!.presetId });
+  expect([await stage.settled(), codes()]).toEqual([['review'], ['preset_size_mismatch']]);
+  expect(await stage.service.exports.exportJob(job!.id, { ack: true })).toMatchObject({ ok: true });
+  expect(readdirSync(inDone('무선'))).toEqual(['odd.pdf']);
+});
+
+test('The same file is held in the same order only', async () => {
+  for (const [name, order] of [
+    ['1', 'A'],
+    ['2', 'B'],
+    ['3', 'A'],
+  ] as const) {
+    stage.put(`watched/무선/${name}.pdf.qk.json`, sidecarOf(order));
+    stage.put(`watched/무선/${name}.pdf`);
+    await look();
+  }
+  expect(await stage.settled()).toEqual(['review', 'done', 'done']);
+  expect(stage.service.jobs.list[0]!.result!.warnings).toMatchObject([
+    { code: 'auto_duplicate', values: { name: '1.pdf' } },
+  ]);
+});
+
+test('Without its folder a share gives nothing away: nothing is made there, and no job is lost', async () => {
+  await watch({ autoExport: false });
+  stage.put('watched/무선/book.pdf');
+  expect(await look()).toEqual(['ready']);
+  const { id } = stage.service.jobs.list[0]!;
+  renameSync(root, `${root} gone`);
+  expect(await stage.service.removeJob(id)).toEqual({ ok: false });
+  await stage.service.auto.watcher.tick();
+  expect(await stage.service.auto.state()).toMatchObject({
+    folder: { status: 'missing' },
+    watcher: { status: 'missing' },
+  });
+  expect(existsSync(root)).toBe(false);
+
+  renameSync(`${root} gone`, root);
+  expect(await stage.service.removeJob(id)).toEqual({ ok: true });
+  expect(readdirSync(inDone('무선'))).toEqual(['book.pdf']);
+
+  writeFileSync(join(root, '무선/next.pdf'), 'next');
+  await stage.service.presets.save({
+    ...(await stage.service.state()).presets[0]!,
+    output: { namePattern: '{name}', folder: '//server/prints' },
+  });
+  await watch({ autoExport: true });
+  expect(await look()).toEqual(['review']);
+  expect(stage.service.jobs.list[0]!.result!.warnings).toMatchObject([{ values: { reason: 'folder_missing' } }]);
+});
+
+test('Wherever the application ends, each book goes out once', async () => {
+  let died = true;
+  for (let steps = 0; died; steps += 1) {
+    const name = `book ${steps}.pdf`;
+    stage.put(`watched/무선/${name}`);
+    died = await diesWithin(steps, async () => {
+      await look();
+      await vi.waitFor(() => expect(existsSync(join(inDone('무선'), name))).toBe(true));
+      await stage.settled();
+    });
+    await stage.restart();
+    await look();
+    await vi.waitFor(() => expect(existsSync(join(inDone('무선'), name)), `died after ${steps}`).toBe(true));
+    await stage.settled();
+    expect(readdirSync(output).filter((file) => file.startsWith(`book ${steps}_`))).toEqual([
+      `book ${steps}_imposed.pdf`,
+    ]);
+    expect(readFileSync(join(output, `book ${steps}_imposed.pdf`), 'utf8')).toContain('imposed');
+  }
+});

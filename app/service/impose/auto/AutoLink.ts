@@ -1,0 +1,299 @@
+import { readFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
+import type { AutoKind } from '../../../shared/impose/autoLink.ts';
+import {
+  autoWarnings,
+  type DuplicateScope,
+  fileSizeForMatch,
+  firstPresetOfKind,
+  holdWarning,
+  KIND_METHOD,
+  localDay,
+  parseSidecar,
+  pickPresetFor,
+  sameDuplicateScope,
+} from '../../../shared/impose/autoRules.ts';
+import { toEnginePreset } from '../../../shared/impose/enginePreset.ts';
+import type { ImposeDetect, ImposeWarning } from '../../../shared/impose/imposeCommand.ts';
+import type {
+  ImposeAutoBlock,
+  ImposeAutoState,
+  ImposeJob,
+  ImposeJobResult,
+} from '../../../shared/impose/imposeJobs.ts';
+import { withoutPdf } from '../../../shared/impose/outputNames.ts';
+import { type ImposePreset, normalizePreset } from '../../../shared/impose/preset.ts';
+import { SerialQueue } from '../../../shared/serial.ts';
+import { fileExists } from '../../base/files.ts';
+import { fileSha256 } from '../../intake/inspection/IntakeSameFileIndex.ts';
+import { codeOf } from '../errorCode.ts';
+import type { ImposeService } from '../ImposeService.ts';
+import { imposeFont, runImpose } from '../runImpose.ts';
+import { AutoFolders } from './AutoFolders.ts';
+import { archiveInput } from './archiveInput.ts';
+import { type AutoFile, ImposeAutoWatcher } from './ImposeAutoWatcher.ts';
+import { SeenFiles } from './SeenFiles.ts';
+
+const PROBE_TIMEOUT_MS = 2 * 60_000;
+const SETTINGS_RETRY_MS = 10_000;
+
+/** Files that come into watched folders are imposed and sent on by themselves, unless a person should see them first. */
+export class AutoLink {
+  readonly folders: AutoFolders;
+  readonly watcher: ImposeAutoWatcher;
+  readonly #seen: SeenFiles;
+  readonly #placing = new SerialQueue();
+  #retry: NodeJS.Timeout | undefined;
+
+  constructor(
+    private readonly service: ImposeService,
+    folder: string,
+  ) {
+    this.#seen = new SeenFiles(folder);
+    this.folders = new AutoFolders(service.presets);
+    this.watcher = new ImposeAutoWatcher({
+      getRoot: () => this.folders.watchedRoot(),
+      onFile: (file) => this.#take(file),
+      isKnown: (path) => this.#isKnown(path),
+      lang: getCurrentLanguage,
+      logger: service.logger,
+    });
+  }
+
+  /** Watches if the settings say so. */
+  async start(): Promise<void> {
+    try {
+      await this.#apply();
+    } catch (error) {
+      this.service.logger.warn('[ImposeService] 자동 연결 설정 읽기 실패:', codeOf(error));
+      this.#retry = setTimeout(() => this.start(), SETTINGS_RETRY_MS).unref();
+    }
+  }
+
+  stop(): void {
+    clearTimeout(this.#retry);
+    this.watcher.stop();
+  }
+
+  async saveSettings(raw: unknown): Promise<{ ok: true } & ImposeAutoState> {
+    const { watch, autoExport } = await this.folders.saveSettings(raw);
+    await this.#apply();
+    // Its folders are there before anybody looks for them.
+    if (watch) await this.watcher.tick().catch(() => undefined);
+    this.service.logger.info('[ImposeService] 자동 연결 설정:', `watch=${watch} autoExport=${autoExport}`);
+    return { ok: true, ...(await this.state()) };
+  }
+
+  async state(): Promise<ImposeAutoState> {
+    const state = await this.folders.state();
+    const { status, error, at } = this.watcher.state;
+    return { ...state, watcher: { status: state.settings.watch ? status : 'off', error, at } };
+  }
+
+  /** The folder of a kind, or the one that holds them all. */
+  async folderPath(kind: string): Promise<string> {
+    const { kinds, root } = await this.state();
+    return kinds.find((each) => each.kind === kind)?.dirs[0] ?? root;
+  }
+
+  async #apply(): Promise<void> {
+    const { watch } = await this.folders.settings();
+    if (watch) this.watcher.start();
+    else this.watcher.stop();
+  }
+
+  /** Where the application ended between a result and what follows from it, that follows now. */
+  async goOn(): Promise<void> {
+    for (const job of this.service.jobs.list) {
+      if (['queued', 'running', 'held'].includes(job.status)) continue;
+      if (job.auto?.phase === 'auto') await this.afterRun(job);
+      else if (job.exported) await this.archiveInput(job);
+    }
+  }
+
+  /** Before its first run: which preset suits the book? */
+  async selectPreset(job: ImposeJob, presets: readonly ImposePreset[]): Promise<void> {
+    const auto = job.auto!;
+    const started = Date.now();
+    const first = firstPresetOfKind(presets, auto.kind);
+    const detect = await this.#detect(job, first ?? normalizePreset({ method: KIND_METHOD[auto.kind] }));
+    const size = fileSizeForMatch(detect);
+    const picked = pickPresetFor(presets, auto.kind, size);
+    const many = picked.status === 'many' ? picked.presets : [];
+    const preset = picked.status === 'ok' ? picked.preset : (many[0] ?? first);
+    auto.selected = true;
+    auto.select = {
+      status: picked.status,
+      ...(size ?? { w: null, h: null, size: null }),
+      ms: Date.now() - started,
+      ...(many.length > 0 && { count: many.length, names: many.map(({ name }) => name) }),
+    };
+    if (preset) Object.assign(job, { presetId: preset.id, presetName: preset.name });
+    this.service.logger.log('[ImposeService] 자동 프리셋:', job.id, auto.kind, picked.status, `ms=${auto.select.ms}`);
+  }
+
+  /** The engine's warnings, and what else keeps the book from going out by itself. */
+  async warningsOf(
+    job: ImposeJob,
+    result: Pick<ImposeJobResult, 'warnings' | 'stats' | 'stops' | 'detect'>,
+    presets: readonly ImposePreset[],
+  ): Promise<ImposeWarning[]> {
+    const { kind, select } = job.auto!;
+    const duplicate = await this.#duplicateOf(job);
+    return autoWarnings(result.warnings, { ...result, kind, select, fileName: job.fileName, presets, duplicate });
+  }
+
+  /** Single sheets go on as they are. */
+  async copyResult(job: ImposeJob): Promise<ImposeJobResult> {
+    const isThere = await fileExists(job.srcPath);
+    const duplicate = isThere ? await this.#duplicateOf(job) : null;
+    const missing = { code: 'open_failed', page: null, options: [], values: { reason: 'missing' } };
+    return {
+      output: isThere ? job.srcPath : null,
+      layoutPath: null,
+      stats: {},
+      warnings: duplicate ? [holdWarning('auto_duplicate', job.auto!.kind, duplicate)] : [],
+      stops: isThere ? [] : [missing],
+      detect: {},
+      elapsedMs: 0,
+      at: new Date().toISOString(),
+      copy: true,
+      copyFolder: await this.folders.singleFolder(),
+    };
+  }
+
+  /** After its first run a clean book goes out. Whatever comes later is a person's wish, and waits for him. */
+  async afterRun(job: ImposeJob): Promise<void> {
+    const { auto } = job;
+    if (auto?.phase !== 'auto') return;
+    const { autoExport } = await this.folders.settings();
+    if (job.status === 'ready' && autoExport) {
+      const answer = await this.service.exports.exportJob(job.id, { by: 'auto' });
+      if (!answer.ok) {
+        this.service.logger.warn('[ImposeService] 자동 내보내기 실패:', job.id, answer.reason);
+        job.result!.warnings.push(holdWarning('auto_export_failed', auto.kind, { reason: answer.reason }));
+        Object.assign(job, { status: 'review', acked: false });
+      }
+    }
+    auto.phase = 'manual';
+    await this.service.jobs.touch(job);
+  }
+
+  /** It has gone out: the same file is known again, and leaves its watched folder. */
+  async exported(job: ImposeJob): Promise<void> {
+    const { hash, size } = job.auto!;
+    const entry = { h: hash!, size: size!, at: new Date().toISOString(), name: job.fileName, job: job.id };
+    if (hash) {
+      await this.#seen.add({ ...entry, ...scopeOf(job) }).catch((error) => {
+        this.service.logger.warn('[ImposeService] 보낸 파일 목록 저장 실패:', codeOf(error));
+      });
+    }
+    await this.archiveInput(job);
+  }
+
+  /** True when nothing of the job lies in a watched folder any more. */
+  async archiveInput(job: ImposeJob): Promise<boolean> {
+    const { auto } = job;
+    if (!auto || auto.moved) return true;
+    try {
+      await archiveInput(job, auto, await this.folders.watchedRoot(), this.#placing);
+    } catch (error) {
+      this.service.logger.warn('[ImposeService] 입력 파일을 처리됨 폴더로 옮기지 못함:', job.id, codeOf(error));
+      return false;
+    }
+    this.service.logger.info('[ImposeService] 입력 파일 정리:', job.id);
+    await this.service.jobs.touch(job);
+    return true;
+  }
+
+  #isKnown(path: string): boolean {
+    const given = comparable(path);
+    return this.service.jobs.list.some(({ auto }) => auto && !auto.moved && comparable(auto.inputPath) === given);
+  }
+
+  async #take({ path, kind, sidecarPath }: AutoFile): Promise<void> {
+    await this.service.loaded(); // The list tells which files have a job already.
+    if (this.#isKnown(path)) return;
+    const sidecar = await readSidecar(sidecarPath);
+    const own = await fileSha256(path);
+    // A mended copy has other bytes each time: what the customer sent tells whether it is the same.
+    const { sha256, size } = sidecar?.content ?? { sha256: own.hash, size: own.size };
+    if (this.#isKnown(path)) return;
+    const auto: ImposeAutoBlock = {
+      kind,
+      copy: KIND_METHOD[kind] === null,
+      inputPath: path,
+      sidecarPath: sidecar ? sidecarPath : null,
+      product: sidecar?.product ?? '',
+      receivedAt: sidecar?.receivedAt || null,
+      hash: sha256,
+      size,
+      phase: 'auto',
+      selected: KIND_METHOD[kind] === null,
+      select: null,
+      moved: false,
+      exportedBy: null,
+    };
+    const source = sidecar ? 'intake' : 'folder';
+    await this.service.addJobs([{ srcPath: path, source, intakeRef: sidecar?.intakeRef ?? null, auto }]);
+  }
+
+  /** Only the size; a preset that fixes it would answer its own. */
+  async #detect({ srcPath, fileName }: ImposeJob, preset: ImposePreset): Promise<Partial<ImposeDetect> | undefined> {
+    if (!(await fileExists(srcPath))) return undefined;
+    const answer = await runImpose(
+      {
+        type: 'impose',
+        input: srcPath,
+        no_output: true,
+        preset: toEnginePreset({ ...preset, trim: { ...preset.trim, auto: true } }),
+        choices: {},
+        font_path: imposeFont(),
+        file_label: withoutPdf(fileName),
+      },
+      'ImposeProbe',
+      PROBE_TIMEOUT_MS,
+    );
+    return answer.ok ? answer.detect : undefined;
+  }
+
+  async #duplicateOf(job: ImposeJob): Promise<{ at: string; name: string } | null> {
+    const { hash, size } = job.auto!;
+    if (!hash) return null;
+    const scope = scopeOf(job);
+    const earlier = this.service.jobs.list.find(
+      (other) =>
+        other.auto?.hash === hash &&
+        other.auto.size === size &&
+        other.createdAt < job.createdAt &&
+        sameDuplicateScope(scope, scopeOf(other)),
+    );
+    if (earlier) return { at: earlier.createdAt, name: earlier.fileName };
+    const seen = (await this.#seen.list()).find(
+      (entry) => entry.h === hash && entry.size === size && entry.job !== job.id && sameDuplicateScope(scope, entry),
+    );
+    return seen ? { at: seen.at, name: seen.name } : null;
+  }
+}
+
+/** Null for a file that somebody has put there by hand. */
+async function readSidecar(path: string | null) {
+  try {
+    return path ? parseSidecar(await readFile(path, 'utf8')) : null;
+  } catch {
+    return null;
+  }
+}
+
+const comparable = (path: string) => resolve(path).toLowerCase();
+
+function scopeOf({ source, auto, createdAt, intakeRef }: ImposeJob): DuplicateScope {
+  return {
+    source: source === 'intake' ? 'intake' : 'folder',
+    kind: (auto?.kind ?? '') satisfies AutoKind | '',
+    day: localDay(createdAt),
+    orderKey: intakeRef?.orderKey ?? null,
+    submitId: intakeRef?.submitId ?? null,
+  };
+}

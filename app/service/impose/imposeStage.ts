@@ -1,0 +1,84 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { ImposeAnswer, ImposeRequest } from '../../shared/impose/imposeCommand.ts';
+import type { ImposeJob, ImposeJobSummary, ImposeStatus } from '../../shared/impose/imposeJobs.ts';
+import { runtime, setRuntime } from '../base/runtime.ts';
+import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { SettingsService } from '../settings/SettingsService.ts';
+import { ImposeService } from './ImposeService.ts';
+import type { ImposeRun } from './runImpose.ts';
+
+const testFolder = runtime().userDataDir;
+
+type Request = Partial<ImposeRequest> & { type: string; no_output?: true };
+type Answer = ImposeRun<ImposeAnswer & { features: string[] }>;
+
+/** What imposition stands on in its tests: real settings and files, and an engine that answers as the test says. */
+export class ImposeStage {
+  /** The shop's files; what the application keeps lies beside them. */
+  readonly folder: string;
+  readonly log: string[] = [];
+  readonly told: ImposeJobSummary[][] = [];
+  readonly requests: Request[] = [];
+  /** Its output is a file with the name of the book. */
+  answer: (request: Request) => Partial<Answer> | Promise<Partial<Answer>> = () => ({});
+  readonly settings: SettingsService;
+  readonly #context;
+  service: ImposeService;
+
+  constructor() {
+    const userDataDir = mkdtempSync(join(testFolder, 'stage-'));
+    setRuntime({ ...runtime(), userDataDir });
+    this.folder = join(userDataDir, 'shop');
+    const write = (...words: unknown[]) => void this.log.push(words.map(String).join(' '));
+    const logger = { log: write, info: write, warn: write, error: write };
+    this.#context = { serviceMediator: new ServiceMediator(), logger };
+    this.settings = new SettingsService(this.#context);
+    serviceRegistry.register('settings', this.settings);
+    this.#context.serviceMediator.addObserver('ImposeJobsChanged', null, ({ jobs }) => void this.told.push(jobs));
+    this.service = new ImposeService(this.#context);
+  }
+
+  /** The application starts anew, with what it has stored. */
+  async restart(): Promise<void> {
+    this.service.stop();
+    this.service = new ImposeService(this.#context);
+    await this.service.start();
+    await this.service.loaded();
+  }
+
+  /** Puts a file into the shop's folder; a book's pages are its content. */
+  put(name: string, content = name): string {
+    const path = join(this.folder, name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, content);
+    return path;
+  }
+
+  async add(...names: string[]): Promise<string[]> {
+    const files = names.map((name) => ({ srcPath: this.put(name), source: 'manual' as const, intakeRef: null }));
+    return (await this.service.addJobs(files)).map(({ id }) => id);
+  }
+
+  /** Waits until nothing goes on by itself any more, and answers how the jobs stand, the newest first. */
+  async settled(): Promise<ImposeStatus[]> {
+    const { jobs } = this.service;
+    const isOnItsWay = ({ status, auto }: ImposeJob) =>
+      ['queued', 'running'].includes(status) || auto?.phase === 'auto' || (auto?.exportedBy && !auto.moved);
+    do {
+      await jobs.store(); // After all that is being written: a run ends with it.
+      await new Promise((resolve) => setTimeout(resolve, 5));
+    } while (jobs.list.some(isOnItsWay));
+    return jobs.list.map(({ status }) => status);
+  }
+
+  /** In place of `runImpose`. */
+  readonly engine = async (request: Request): Promise<Answer> => {
+    this.requests.push(request);
+    const answer = { ok: true, warnings: [], stops: [], ...(await this.answer(request)) } as Answer;
+    if (answer.ok && request.output && !answer.stops?.length) writeFileSync(request.output, `imposed ${request.input}`);
+    if (answer.ok && request.layout_path) writeFileSync(request.layout_path, '{"sheets":[]}');
+    return answer;
+  };
+}
