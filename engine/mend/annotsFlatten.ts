@@ -1,24 +1,13 @@
 import type { StructureAction } from '../../app/shared/intake/fixCommands.ts';
-import { paintsOnlyWhite } from '../inspect/annotations.ts';
 import { Layers } from '../inspect/Layers.ts';
-import { addStream } from '../pdf/changeStreams.ts';
-import { readOperations } from '../pdf/contentStream.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf, pagesOf, rectangle } from '../pdf/objects.ts';
-import { contentStreams, readContent } from '../pdf/pageContent.ts';
-import {
-  appearanceOf,
-  contentOfAnnotations,
-  type DrawnAnnotation,
-  giveAppearances,
-  isPrinted,
-  placeOf,
-} from '../pdf/printedPage.ts';
+import { entriesOf, pagesOf } from '../pdf/objects.ts';
+import { appearanceOf } from '../pdf/printedPage.ts';
 import { comparePages, type PageDifference } from '../rewrite/comparePages.ts';
 import { FixFailure } from '../rewrite/FixFailure.ts';
 import type { Revisions } from '../rewrite/Revisions.ts';
 import { failureOf, type MendedPart } from './MendedPart.ts';
-import { PAINTS } from './operators.ts';
+import { drawAnnotations, drawOnto, isField } from './printedAnnotations.ts';
 
 /** Of the mean difference, on a page and where its annotations are. */
 const LIMIT = 2;
@@ -68,13 +57,8 @@ function flatten(pdf: mupdf.PDFDocument, onPage: (page: number) => void): Flatte
   for (let index = 0; index < pdf.countPages(); index++) {
     onPage(index + 1);
     const page = pdf.findPage(index);
-    const annotations = entriesOf(page.get('Annots')).filter((annotation) => annotation.isDictionary());
-    const printed = annotations.filter((annotation) => mayBePrinted(annotation, layers));
+    const { annotations, printed, drawings } = drawAnnotations(pdf, index, layers);
     if (!printed.length) continue;
-    const loaded = pdf.loadPage(index);
-    giveAppearances(loaded, (annotation) => mayBePrinted(annotation, layers));
-    loaded.destroy();
-    const drawings = printed.flatMap((annotation) => drawingOf(annotation, page) ?? []);
     counts.left += printed.filter((each) => !isField(each) && !appearanceOf(each)).length;
     const drawn = drawings.filter(({ paints }) => paints);
     if (!drawn.length) continue;
@@ -100,65 +84,7 @@ function flatten(pdf: mupdf.PDFDocument, onPage: (page: number) => void): Flatte
   return { action: { fix: 'annots_flatten', kind: 'annots_flattened', ...counts, pages: [...areas.keys()] }, areas };
 }
 
-const subtypeOf = (annotation: mupdf.PDFObject) => annotation.get('Subtype').toString();
-const isField = (annotation: mupdf.PDFObject) => subtypeOf(annotation) === '/Widget';
-const isPopup = (annotation: mupdf.PDFObject) => subtypeOf(annotation) === '/Popup';
-
-function mayBePrinted(annotation: mupdf.PDFObject, layers: Layers): boolean {
-  const subtype = subtypeOf(annotation);
-  // A link has the flag as well, but nothing to print. Each reader has a sign of its own for a note that brings none.
-  if (subtype === '/Link' || (subtype === '/Text' && !annotation.get('AP').isDictionary())) return false;
-  return isPrinted(annotation) && !layers.find(annotation.get('OC'))?.isHidden;
-}
-
-interface Drawing extends DrawnAnnotation {
-  annotation: mupdf.PDFObject;
-  area: mupdf.Rect;
-  /** An empty field leaves no ink. */
-  paints: boolean;
-  /** It only covers what lies below. */
-  isWhite: boolean;
-}
-
-function drawingOf(annotation: mupdf.PDFObject, page: mupdf.PDFObject): Drawing | undefined {
-  const appearance = appearanceOf(annotation);
-  const matrix = appearance && placeOf(annotation, appearance, page);
-  const area = rectangle(annotation.get('Rect'));
-  if (!matrix || !area) return undefined;
-  const content = readContent(appearance);
-  const paints = [...readOperations(content)].some(({ operator }) => PAINTS.test(operator));
-  return {
-    annotation,
-    area,
-    appearance,
-    matrix,
-    layer: annotation.get('OC'),
-    paints,
-    isWhite: paintsOnlyWhite(content),
-  };
-}
-
-/** Behind all that the page shows, and not in the state that this ends in. */
-function drawOnto(pdf: mupdf.PDFDocument, page: mupdf.PDFObject, drawings: readonly Drawing[]): void {
-  const added = contentOfAnnotations(pdf, page, drawings, page.getInheritable('Resources'));
-  const contents = page.get('Contents');
-  const { opened, closed } = unbalanced(readContent(contents));
-  const list = pdf.newArray();
-  list.push(addStream(pdf, 'q\n'.repeat(1 + closed)));
-  for (const stream of contentStreams(contents)) list.push(stream);
-  list.push(addStream(pdf, `\n${'Q\n'.repeat(1 + opened)}${added}`));
-  page.put('Contents', list);
-}
-
-/** How many states a page's content leaves open, and how many it closes that it never opened. */
-function unbalanced(content: Uint8Array): { opened: number; closed: number } {
-  let [opened, closed] = [0, 0];
-  for (const { operator } of readOperations(content)) {
-    if (operator === 'q') opened++;
-    if (operator === 'Q' && opened-- === 0) [opened, closed] = [0, closed + 1];
-  }
-  return { opened, closed };
-}
+const isPopup = (annotation: mupdf.PDFObject) => annotation.get('Subtype').toString() === '/Popup';
 
 function keepAnnotations(pdf: mupdf.PDFDocument, page: mupdf.PDFObject, kept: readonly mupdf.PDFObject[]): void {
   const list = pdf.newArray();

@@ -8,6 +8,7 @@ import { writeNumbers } from './values.ts';
 const HIDDEN = 1 << 1;
 const PRINTED = 1 << 2;
 const STAYS_UPRIGHT = 1 << 4;
+const ONLY_PRINTED = 1 << 5;
 
 /**
  * Opens a page as it leaves a printer. Stamps, comments and filled fields that print become part of its content, in
@@ -46,11 +47,17 @@ export function isPrinted(annotation: mupdf.PDFObject): boolean {
   );
 }
 
+/** Readers show it, and no printer does. */
+export function isOnlyOnScreen(annotation: mupdf.PDFObject): boolean {
+  return (annotation.get('F').asNumber() & (HIDDEN | PRINTED | ONLY_PRINTED)) === 0;
+}
+
 /** Some programs leave it to the reader how a comment or a field looks. */
 export function giveAppearances(page: mupdf.PDFPage, isWanted = isPrinted): void {
   for (const annotation of [...page.getAnnotations(), ...page.getWidgets()]) {
     const object = annotation.getObject();
-    if (!isWanted(object) || object.get('AP').isDictionary()) continue;
+    // What the library has drawn while it loaded the page is known to itself only: the file holds no such stream.
+    if (!isWanted(object) || object.get('AP', 'N').isStream() || object.get('AP', 'N').isDictionary()) continue;
     annotation.setFlags(annotation.getFlags()); // The library draws what has changed.
     annotation.update();
   }
