@@ -1,6 +1,6 @@
+import { type Line, TextSetter, widthOf } from '../fonts/TextSetter.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { escaped } from '../xmlText.ts';
-import { type Line, TitleText, widthOf } from './titleText.ts';
 
 interface CoverSheet {
   /** In points. */
@@ -25,8 +25,8 @@ const SUBTITLE_SIZE = 0.5;
 export function drawCoverSheet(sheet: CoverSheet): Uint8Array {
   const [width, height] = sheet.size;
   const pdf = new mupdf.PDFDocument();
-  const title = new TitleText('Title', sheet.boldFontPath);
-  const subtitle = new TitleText('Subtitle', sheet.fontPath);
+  const title = new TextSetter('Title', sheet.boldFontPath);
+  const subtitle = new TextSetter('Subtitle', sheet.fontPath);
   try {
     const blocks = [
       { text: title, content: sheet.title, scale: 1 },
@@ -47,7 +47,7 @@ export function drawCoverSheet(sheet: CoverSheet): Uint8Array {
 }
 
 interface Block {
-  text: TitleText;
+  text: TextSetter;
   content: string;
   scale: number;
 }

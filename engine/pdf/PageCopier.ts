@@ -11,7 +11,7 @@ import { loadPrintedPage } from './printedPage.ts';
 import type { SheetLayers } from './SheetLayers.ts';
 import type { PdfDictionary, Reference } from './values.ts';
 
-/** A page as a form that can be placed as often as needed; it fills the box from 0, 0 to its size, in points. */
+/** A page as a form that can be placed as often as needed; what is visible fills the box from 0, 0 to its size, in points. */
 export interface PageForm {
   form: Reference;
   width: number;
@@ -37,6 +37,8 @@ export interface CopyingPages {
   cutLineNames?: readonly string[] | undefined;
   /** The colour profile of RGB values where a page names none. */
   rgbProfile?: Reference | undefined;
+  /** Keeps what lies outside the visible part of a page, too: it may be bleed. */
+  isWhole?: boolean;
 }
 
 /** Copies pages of one PDF into another. */
@@ -45,13 +47,16 @@ export class PageCopier {
   readonly #source: mupdf.PDFDocument;
   readonly #cutLines: CutLineFinder | undefined;
   readonly #objects: ObjectCopier;
+  readonly #isWhole: boolean;
 
-  constructor(writer: PdfWriter, source: mupdf.PDFDocument, { layers, cutLineNames, rgbProfile }: CopyingPages) {
+  constructor(writer: PdfWriter, source: mupdf.PDFDocument, rules: CopyingPages) {
+    const { layers, cutLineNames, rgbProfile, isWhole = false } = rules;
     const cutLines = cutLineNames && new CutLineFinder(cutLineNames);
     const isCutName = (name: string) => cutLines?.isCutName(name) ?? false;
     this.#writer = writer;
     this.#source = source;
     this.#cutLines = cutLines;
+    this.#isWhole = isWhole;
     this.#objects = new ObjectCopier(writer, source, {
       replacementOf: layers.of(source, isCutName),
       contentOf: (form) => cutLines?.restOfForm(form),
@@ -86,14 +91,14 @@ export class PageCopier {
   }
 
   #copyPage(page: mupdf.PDFPage, { lines = [], rest }: Partial<CutContent> = {}): PageForm {
-    const bounds = page.getBounds();
-    const [left, top, right, bottom] = bounds;
+    const [left, top, right, bottom] = page.getBounds();
+    const shown = page.getBounds(this.#isWhole ? 'MediaBox' : 'CropBox');
     const toView = page.getTransform(); // Its y axis points down.
     const object = page.getObject();
     const dictionary: PdfDictionary = {
       Type: '/XObject',
       Subtype: '/Form',
-      BBox: mupdf.Rect.transform(bounds, mupdf.Matrix.invert(toView)),
+      BBox: mupdf.Rect.transform(shown, mupdf.Matrix.invert(toView)),
       Matrix: mupdf.Matrix.concat(toView, [1, 0, 0, -1, -left, bottom]),
       Resources: this.#objects.copyResources(object.getInheritable('Resources')),
       Group: this.#transparencyGroup(object),

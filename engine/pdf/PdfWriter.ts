@@ -4,7 +4,10 @@ import { dirname } from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { type PdfDictionary, type PdfValue, Reference, writeValue } from './values.ts';
 
+/** So much is written at once. */
 const BLOCK = 1024 * 1024;
+/** What is larger goes straight to the disk: copying pictures together takes longer than writing each by itself. */
+const LARGE = 64 * 1024;
 
 interface PdfFormat {
   version?: string;
@@ -158,7 +161,7 @@ export class PdfWriter {
   #write(data: string | Uint8Array): void {
     const bytes = typeof data === 'string' ? Buffer.from(data, 'latin1') : data;
     this.#position += bytes.length;
-    if (bytes.length >= BLOCK) {
+    if (bytes.length >= LARGE) {
       this.#flush();
       writeAll(this.#file, bytes);
       return;
@@ -170,6 +173,7 @@ export class PdfWriter {
   }
 
   #flush(): void {
+    if (!this.#unwrittenLength) return;
     writeAll(this.#file, Buffer.concat(this.#unwritten));
     this.#unwritten = [];
     this.#unwrittenLength = 0;

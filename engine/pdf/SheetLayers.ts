@@ -38,7 +38,7 @@ export class SheetLayers {
     const layers = new Map(
       entriesOf(properties.get('OCGs')).map((layer) => [layer.asIndirect(), layer.get('Name').asString()]),
     );
-    const hidden = hiddenInPrint(properties);
+    const hidden = hiddenLayers(properties, 'Print');
     for (const number of [...numbersIn(properties.get('D', 'Order')), ...layers.keys()]) {
       const name = layers.get(number);
       if (name !== undefined && !this.#order.includes(name)) this.#order.push(name);
@@ -90,16 +90,16 @@ export class SheetLayers {
 }
 
 /** By object number. A document may show other layers on screen than it prints. */
-function hiddenInPrint(properties: mupdf.PDFObject): Set<number> {
+export function hiddenLayers(properties: mupdf.PDFObject, use: 'Print' | 'View'): Set<number> {
   const hidden = new Set(
     properties.get('D', 'BaseState').toString() === '/OFF' ? entriesOf(properties.get('OCGs')).map(numberOf) : [],
   );
   for (const layer of entriesOf(properties.get('D', 'ON'))) hidden.delete(numberOf(layer));
   for (const layer of entriesOf(properties.get('D', 'OFF'))) hidden.add(numberOf(layer));
   for (const rule of entriesOf(properties.get('D', 'AS'))) {
-    if (rule.get('Event').toString() !== '/Print') continue;
+    if (rule.get('Event').toString() !== `/${use}`) continue;
     for (const layer of entriesOf(rule.get('OCGs'))) {
-      const state = layer.get('Usage', 'Print', 'PrintState').toString();
+      const state = layer.get('Usage', use, `${use}State`).toString();
       if (state === '/OFF') hidden.add(numberOf(layer));
       if (state === '/ON') hidden.delete(numberOf(layer));
     }

@@ -3,10 +3,10 @@ import * as mupdf from '../pdf/mupdf.ts';
 
 const PIXELS_PER_MM = 5;
 
-/** Answers the colour of a document's first page at a place in millimetres from its top-left corner. */
-export function colorsOf(pdf: mupdf.Document): (x: number, y: number) => string {
+/** Answers the colour of a document's page at a place in millimetres from its top-left corner. */
+export function colorsOf(pdf: mupdf.Document, page = 0): (x: number, y: number) => string {
   const scale = PIXELS_PER_MM / perMM;
-  const picture = pdf.loadPage(0).toPixmap([scale, 0, 0, scale, 0, 0], mupdf.ColorSpace.DeviceRGB);
+  const picture = pdf.loadPage(page).toPixmap([scale, 0, 0, scale, 0, 0], mupdf.ColorSpace.DeviceRGB);
   const pixels = picture.getPixels();
   return (x, y) => {
     const at = Math.floor(y * PIXELS_PER_MM) * picture.getStride() + Math.floor(x * PIXELS_PER_MM) * 3;

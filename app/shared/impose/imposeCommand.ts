@@ -134,6 +134,8 @@ export interface ImposeWarning {
   values?: Record<string, unknown>;
   /** Only a handling of the pages' size settles it; `values.choice` names it then. */
   needs_choice?: boolean;
+  /** Between these the user can change. */
+  options?: AnnotsChoice[];
   /** Positions in the layout's `sheets`. */
   faces?: number[];
 }

@@ -15,7 +15,7 @@ interface Glyph {
 export type Line = readonly Glyph[];
 
 /** Sets text in a Korean font, and what that lacks in the Japanese one beside it. */
-export class TitleText {
+export class TextSetter {
   readonly #paths: string[];
   readonly #fonts: mupdf.Font[] = [];
   /** By font, the characters of the glyphs on the page. */

@@ -1,0 +1,30 @@
+import type { Area } from '../../app/shared/impose/imposeCommand.ts';
+import { perMM } from '../../app/shared/units.ts';
+import { findPages } from '../inspect/pageTree.ts';
+import type * as mupdf from '../pdf/mupdf.ts';
+import type { Book, BookPage } from './book.ts';
+import { isScan } from './isScan.ts';
+
+export function readBook(pdf: mupdf.PDFDocument): Book {
+  const count = pdf.countPages();
+  // Readers believe the number that stands in the file. The pages beyond it would be lost without a word.
+  if (findPages(pdf).length > count) throw new Error('ERR_PDF_DAMAGED');
+  return { pages: Array.from({ length: count }, (_, index) => readPage(pdf, index)) };
+}
+
+function readPage(pdf: mupdf.PDFDocument, index: number): BookPage {
+  const page = pdf.loadPage(index) as mupdf.PDFPage;
+  const trim = page.getObject().get('TrimBox').isArray() ? areaOf(page.getBounds('TrimBox')) : null;
+  const book: BookPage = {
+    visible: areaOf(page.getBounds()),
+    trim: trim && trim.w > 0 && trim.h > 0 ? trim : null,
+    whole: areaOf(page.getBounds('MediaBox')),
+    isScan: isScan(page),
+  };
+  page.destroy();
+  return book;
+}
+
+function areaOf([left, top, right, bottom]: mupdf.Rect): Area {
+  return { x: left / perMM, y: top / perMM, w: (right - left) / perMM, h: (bottom - top) / perMM };
+}
