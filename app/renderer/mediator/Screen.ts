@@ -14,7 +14,7 @@ export interface Screen {
   readonly menu?: MenuEntry;
   /** In the order in which they hear an event. */
   readonly controllers?: { readonly [Name in keyof Controllers]?: new (options: ScreenOptions) => ScreenMediator };
-  /** None: the menu says that this screen comes later. */
+  /** What its menu opens. */
   readonly view?: DrawnPage | OwnView;
   readonly settings?: ScreenSettings;
   readonly guide?: Guide;

@@ -1,5 +1,5 @@
-import { comingScreens } from './controllers/comingScreens.ts';
 import { customerIntake } from './controllers/customerIntake/screen.ts';
+import { imposition } from './controllers/impose/screen.ts';
 import { jigPlacement } from './controllers/jigPlacement/screen.ts';
 import { freeformNesting } from './controllers/keyring/screen.ts';
 import { preprocessing } from './controllers/preprocess/screen.ts';
@@ -7,12 +7,10 @@ import { sheetNesting } from './controllers/sheetNesting/screen.ts';
 import { dieCutStickers, stickerSheets } from './controllers/sticker/screen.ts';
 import type { Screen } from './Screen.ts';
 
-const { impose } = comingScreens;
-
 /** Every screen, in the order of the side menu. */
 export const screens: readonly Screen[] = [
   customerIntake,
-  impose,
+  imposition,
   freeformNesting,
   sheetNesting,
   dieCutStickers,

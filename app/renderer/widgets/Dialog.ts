@@ -137,6 +137,7 @@ document.addEventListener('keydown', (event) => {
   if (!topmost || event.isComposing) return;
   if (event.key === 'Escape') {
     event.preventDefault();
+    event.stopImmediatePropagation(); // One press closes one thing: the screen below has keys of its own.
     topmost.close();
   }
   if (event.key === 'Tab') topmost.keepFocusInside(event);

@@ -89,3 +89,8 @@ export function explained(name: string, meaning: string): Markup {
 export function stack(...fields: Markup[]): Markup {
   return html`<div class="stack">${fields}</div>`;
 }
+
+/** For what is on or off at once, and not only when a window is saved. */
+export function toggle(name: string, label: string, { checked = false, disabled = false } = {}): Markup {
+  return html`<label class="imp-switch"><input type="checkbox" name="${name}" ${checked && 'checked'} ${disabled && 'disabled'}><i></i>${label && html`<span>${label}</span>`}</label>`;
+}

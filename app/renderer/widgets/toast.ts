@@ -21,6 +21,13 @@ export function showLastingToast(message: string): void {
   toast.querySelector('button')!.addEventListener('click', () => toast.remove());
 }
 
+/** What came of an action, at the corner of the window: it says more than a toast, and lies on no list. */
+export function showNotice(message: string, ms = 3500): void {
+  const notice = build(html`<div class="notice" role="status">${message}</div>`);
+  document.body.append(notice);
+  setTimeout(() => notice.remove(), ms);
+}
+
 function place(markup: Markup): HTMLElement {
   shown?.remove();
   const toast = build(markup);

@@ -15,7 +15,6 @@ export class LeftMenuMediator extends ScreenMediator {
   override init(): void {
     config.menuType = this.activeMenu();
     showContent(false);
-    this.#showLaterScreen(!this.activeScreen()?.view);
     this.hotfolderGuide.init();
     this.#bindCollapsing();
     for (const id of ['settingsBtn', 'intakeSettingsBtn'])
@@ -78,7 +77,6 @@ export class LeftMenuMediator extends ScreenMediator {
     this.hotfolderGuide.hide();
     config.menuType = menu;
     showContent(false);
-    this.#showLaterScreen(!view);
     view?.enter(this.screens);
   }
 
@@ -88,7 +86,6 @@ export class LeftMenuMediator extends ScreenMediator {
     config.menuType = page.product;
     window.qk.send('qk:admin:close');
     showContent(true);
-    this.#showLaterScreen(false);
     this.screens.mainTopMenuMediator.showButtonsOfScreen();
     this.syncSettingsButton();
     page.draw(this.screens);
@@ -109,12 +106,6 @@ export class LeftMenuMediator extends ScreenMediator {
     } else if (product === 'preprocess') {
       this.notification('MenuChangedToPreprocess');
     }
-  }
-
-  /** For menu items whose screens this version does not have yet: it says so, and shows no buttons that do nothing. */
-  #showLaterScreen(on: boolean): void {
-    elementIfThere('laterScreen')?.classList.toggle('show', on);
-    if (on) this.screens.mainTopMenuMediator.showScreenButtons();
   }
 
   #bindCollapsing(): void {

@@ -1,6 +1,6 @@
 import type { OutlinePathStatus } from '../../../../../shared/channels/index.ts';
 import { t } from '../../../../i18nRenderer.ts';
-import { Dialog } from '../../../../widgets/Dialog.ts';
+import { choose } from '../../../../widgets/choose.ts';
 import { html } from '../../../../widgets/markup.ts';
 import { askAboutFolder } from '../askAboutFolder.ts';
 import { copyErrorText } from '../copyErrorText.ts';
@@ -55,38 +55,18 @@ async function create(path: string): Promise<FolderFault | null> {
   return { message: t('intakeSettings.printCopyCreateFailed', { why }) };
 }
 
-/** Answers the key of the pressed button; null for Cancel, Escape and a click beside the window. */
+/** About a folder that can't be used as it is. */
 function ask<Answer extends string>(
   title: string,
   path: string,
   body: string,
   answers: Readonly<Record<Answer, string>>,
-): Promise<Answer | null> {
-  return new Promise((resolve) => {
-    const labels = Object.entries<string>(answers);
-    const buttons = labels.map(
-      ([answer, label], index) =>
-        html`<button type="button" class="btn ${index === labels.length - 1 && 'primary'}" data-answer="${answer}">${label}</button>`,
-    );
-    const dialog = new Dialog({
-      id: 'stgIntakeFolderQuestion',
-      title,
-      body: html`<div class="ask"><code class="lines">${path}</code><p class="lines">${body}</p></div>`,
-      buttons: html`<button type="button" class="btn" data-close>${t('intakeSettings.cancel')}</button>${buttons}`,
-      small: true,
-      layer: '--z-dialog',
-      closesOutside: true,
-      onClose: () => {
-        dialog.remove();
-        resolve(null);
-      },
-    });
-    for (const button of dialog.element.querySelectorAll<HTMLElement>('[data-answer]')) {
-      button.addEventListener('click', () => {
-        resolve(button.dataset['answer'] as Answer); // The first answer counts, whatever closing says afterwards.
-        dialog.close();
-      });
-    }
-    dialog.open();
+) {
+  return choose({
+    id: 'stgIntakeFolderQuestion',
+    title,
+    body: html`<code class="lines">${path}</code><p class="lines">${body}</p>`,
+    answers,
+    cancel: t('intakeSettings.cancel'),
   });
 }

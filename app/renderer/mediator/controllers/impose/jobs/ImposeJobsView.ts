@@ -1,0 +1,126 @@
+import type { ImposeLayout } from '../../../../../shared/impose/imposeCommand.ts';
+import type {
+  ExportMode,
+  ImposeJob,
+  ImposeJobDetail,
+  ImposeJobSummary,
+} from '../../../../../shared/impose/imposeJobs.ts';
+import { build, html } from '../../../../widgets/markup.ts';
+import type { ImposeMediator } from '../ImposeMediator.ts';
+import type { ImposeTab } from '../ImposeTab.ts';
+import { JobList } from './JobList.ts';
+import { OutputStage } from './stage/OutputStage.ts';
+import { JobSummary } from './summary/JobSummary.ts';
+
+const RESIZE_PAUSE_MS = 120;
+
+/** The jobs tab: a list, the sheets of the chosen job, and what is known and to be decided of it. */
+export class ImposeJobsView implements ImposeTab {
+  readonly impose: ImposeMediator;
+  selectedId: string | null = null;
+  /** Of the selected job; null until it has been read, and when the job is gone. */
+  detail: ImposeJobDetail | null = null;
+  /** On the stage, from 1; null between a selection and its detail. */
+  sheetNo: number | null = 1;
+
+  readonly list = new JobList(this);
+  readonly stage = new OutputStage(this);
+  readonly summary = new JobSummary(this);
+  /** Of the latest request for a detail: whichever answer comes last, that one counts. */
+  #request = 0;
+  #resizeTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly #resizes = new ResizeObserver(() => {
+    clearTimeout(this.#resizeTimer);
+    this.#resizeTimer = setTimeout(() => this.stage.draw(), RESIZE_PAUSE_MS);
+  });
+
+  constructor(impose: ImposeMediator) {
+    this.impose = impose;
+  }
+
+  get job(): ImposeJob | null {
+    return this.detail?.job ?? null;
+  }
+
+  get layout(): ImposeLayout | null {
+    return this.detail?.layout ?? null;
+  }
+
+  build(): HTMLElement {
+    const pane = build(html`<div class="imp-pane imp-work"></div>`);
+    const stage = this.stage.build();
+    pane.append(this.list.build(), stage, this.summary.build());
+    this.#resizes.disconnect();
+    this.#resizes.observe(stage);
+    return pane;
+  }
+
+  show(): void {
+    this.render();
+  }
+
+  respondToMissingCreep(): void {
+    this.summary.render();
+  }
+
+  render(): void {
+    this.list.render();
+    this.#renderJob();
+  }
+
+  /** The job that is selected already is read and drawn anew. */
+  async select(id: string): Promise<void> {
+    if (id !== this.selectedId) {
+      void this.summary.closePanel({ keep: true, render: false });
+      this.selectedId = id;
+      this.sheetNo = null;
+    }
+    await this.loadDetail();
+    this.render();
+  }
+
+  async loadDetail(): Promise<void> {
+    this.#request += 1;
+    const request = this.#request;
+    const detail = this.selectedId ? await window.qk.invoke('impose:jobs:detail', this.selectedId) : null;
+    if (request !== this.#request) return;
+    this.detail = detail;
+    this.summary.respondToDetail();
+    const { job, layout } = this;
+    if (!this.sheetNo || this.sheetNo > (layout?.stats.sheets ?? 0)) this.sheetNo = firstProblemSheet(layout) ?? 1;
+    if (job?.presetId) this.impose.workPresetId = job.presetId;
+  }
+
+  /** The list has changed; `before` is what it was. */
+  async onJobsChanged(before: readonly ImposeJobSummary[]): Promise<void> {
+    this.list.render();
+    if (!this.selectedId) return;
+    const current = this.impose.jobs.find(({ id }) => id === this.selectedId);
+    const previous = before.find(({ id }) => id === this.selectedId);
+    if (!current) {
+      this.deselect();
+    } else if (current.updatedAt !== previous?.updatedAt || current.status !== previous.status) {
+      await this.loadDetail();
+      this.#renderJob();
+    }
+  }
+
+  deselect(): void {
+    this.selectedId = null;
+    this.detail = null;
+    this.#renderJob();
+  }
+
+  async exportJob(_mode: ExportMode): Promise<void> {}
+
+  #renderJob(): void {
+    this.stage.render();
+    this.summary.render();
+  }
+}
+
+/** The first sheet that a stop names. */
+function firstProblemSheet(layout: ImposeLayout | null): number | null {
+  const faces = layout?.stops.flatMap(({ faces = [] }) => faces) ?? [];
+  return layout?.sheets[Math.min(...faces)]?.index ?? null;
+}
