@@ -35,7 +35,7 @@ export function copyBeside(
  * The name under which a file lies in a folder already: the application may have ended between a copy and its record.
  * Each PDF that we write has an id in it, so no two are the same.
  */
-export async function findCopy(file: string, folder: string, names: RegExp): Promise<string | undefined> {
+export async function findCopy(file: string, folder: string, names: Pick<RegExp, 'test'>): Promise<string | undefined> {
   const { size } = await stat(file);
   for (const name of (await readdir(folder)).filter((name) => names.test(name))) {
     const other = join(folder, name);

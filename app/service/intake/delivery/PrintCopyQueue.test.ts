@@ -75,6 +75,26 @@ test('what does not arrive is tried again, also after a restart, and comes once'
   queue.stop();
 });
 
+test.each([
+  ['half', 'a.pdf.part', 'a.'],
+  ['whole', 'a.pdf', 'a.pdf'],
+])('an application that was killed when a copy was there by %s goes on from that', async (_, left, content) => {
+  await queue.copyNow({ ...order('a.pdf'), sidecar: {} });
+  const list = join(base, 'queue/pending.json');
+  const [item] = JSON.parse(readFileSync(list, 'utf8')).items;
+  writeFileSync(list, JSON.stringify({ items: [{ ...item, begun: join(out, 'a.pdf') }] }));
+  mkdirSync(out);
+  for (const name of [left, 'a.pdf.qk.json']) writeFileSync(join(out, name), content);
+
+  queue = newQueue();
+  queue.start();
+  await queue.retryNow();
+  queue.stop();
+  expect(outcomes).toMatchObject([{ status: 'ok', name: 'a.pdf' }]);
+  expect(readdirSync(out)).toEqual(['a.pdf', 'a.pdf.qk.json']);
+  expect(readFileSync(join(out, 'a.pdf'), 'utf8')).toBe('a.pdf');
+});
+
 test('a copy that arrives takes the place of an older one that waits', async () => {
   await queue.copyNow(order('a.pdf'));
   mkdirSync(out);

@@ -1,10 +1,10 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { copyErrorCode } from '../copyDestination.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
-import { type Delivery, deliverCopy } from './deliverCopy.ts';
+import { type Delivery, deliverCopy, hasArrived } from './deliverCopy.ts';
 
 const MINUTE = 60_000;
 const RETRY_DELAYS_MS = [1, 2, 5, 10, 30].map((minutes) => minutes * MINUTE);
@@ -29,6 +29,8 @@ export interface PrintCopyItem extends CopyOrder {
   firstAt: number;
   nextAt: number;
   lastError: string;
+  /** Where its copy is being written: the application may end before that is done. */
+  begun?: string;
 }
 
 export type CopyResult =
@@ -90,7 +92,7 @@ export class PrintCopyQueue {
       const destination = await this.target.destination();
       if (!destination) return { status: 'off' };
       return await this.#queue.run(async () => {
-        const delivered = await this.#deliver(destination, order);
+        const delivered = await deliverCopy(destination, this.#deliveryOf(order));
         await this.#forget(order);
         return { status: 'ok', ...delivered };
       });
@@ -160,8 +162,9 @@ export class PrintCopyQueue {
     if (!destination) return { status: 'failed', error: 'off', final: true, attempts: item.attempts };
     const attempts = item.attempts + 1;
     try {
-      return { status: 'ok', ...(await this.#deliver(destination, item)), attempts };
+      return { status: 'ok', ...(await this.#deliverOnce(destination, item)), attempts };
     } catch (failure) {
+      delete item.begun; // A failure leaves nothing there.
       const error = copyErrorCode(failure);
       const final = error === 'source_missing' || now - item.firstAt >= MAX_AGE_MS;
       return { status: 'failed', error, final, attempts };
@@ -176,8 +179,23 @@ export class PrintCopyQueue {
     }
   }
 
-  #deliver(destination: string, order: CopyOrder) {
-    return deliverCopy(destination, { ...order, sidecar: undefined, ...this.target.detailsOf?.(order) });
+  /** What the last run had begun may have arrived. */
+  async #deliverOnce(destination: string, item: PrintCopyItem): Promise<{ name: string; dest: string }> {
+    const { begun } = item;
+    const delivery = this.#deliveryOf(item);
+    if (begun && (await hasArrived(begun, delivery).catch(() => false))) return { name: basename(begun), dest: begun };
+    return deliverCopy(destination, {
+      ...delivery,
+      begins: (dest) => {
+        item.begun = dest;
+        return this.#save();
+      },
+    });
+  }
+
+  #deliveryOf(order: CopyOrder): Delivery {
+    const { src, name } = order;
+    return { src, name, ...this.target.detailsOf?.(order) };
   }
 
   /** A file that waits already waits once, as its newest copy. False: the list can't be read, so nothing waits. */

@@ -1,7 +1,7 @@
 import { access, copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { answerWithin } from '../../../shared/timeLimit.ts';
-import { moveIfFree, reserveFile } from '../../base/deliverFile.ts';
+import { findCopy, moveIfFree, reserveFile } from '../../base/deliverFile.ts';
 import { ACCESS_TIMEOUT_MS } from '../copyDestination.ts';
 import { comparableName, numberedName } from '../folders/freeNames.ts';
 
@@ -51,6 +51,18 @@ export async function deliverCopy(
     if (await place(src, dest, sidecar)) return { name: candidate, dest };
   }
   throw new DeliveryError('name_exhausted');
+}
+
+/** Whether a copy was complete when the application ended in the middle of it. What there is of it otherwise goes. */
+export async function hasArrived(dest: string, { src, sidecar }: Pick<Delivery, 'src' | 'sidecar'>): Promise<boolean> {
+  await rm(`${dest}.part`, { force: true });
+  const name = basename(dest);
+  const names = await readdir(dirname(dest));
+  if (names.includes(name)) {
+    return (await findCopy(src, dirname(dest), { test: (each) => each === name })) !== undefined;
+  }
+  if (sidecar) await rm(dest + sidecar.ending, { force: true });
+  return false;
 }
 
 /** False: somebody else took the name meanwhile. */
