@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import type { ExportAnswer, ExportFailure } from '../../shared/channels/impose.ts';
 import type { ExportMode, ImposeJob } from '../../shared/impose/imposeJobs.ts';
 import { outputFileName } from '../../shared/impose/outputNames.ts';
@@ -10,7 +10,6 @@ import { copyOver } from '../base/deliverFile.ts';
 import { fileExists, isFolder } from '../base/files.ts';
 import { ACCESS_TIMEOUT_MS } from '../intake/copyDestination.ts';
 import { deliverCopy } from '../intake/delivery/deliverCopy.ts';
-import { fileSha256 } from '../intake/inspection/IntakeSameFileIndex.ts';
 import { codeOf } from './errorCode.ts';
 import type { ImposeService } from './ImposeService.ts';
 
@@ -103,16 +102,12 @@ export class JobExports {
   /** A copy that the application has finished before it ended, and never noted, is not made again. */
   async #sendTo(folder: string, name: string, output: string, job: ImposeJob): Promise<string> {
     const { auto } = job;
-    if (auto?.sendingTo) {
-      await rm(`${auto.sendingTo}.part`, { force: true });
-      if (await isSameFile(auto.sendingTo, output)) return auto.sendingTo;
-    }
     const begins = async (dest: string) => {
       if (!auto) return;
       auto.sendingTo = dest;
       await this.service.jobs.touch(job);
     };
-    return (await deliverCopy(folder, { src: output, name, begins })).dest;
+    return (await deliverCopy(folder, { src: output, name, begins, begun: auto?.sendingTo })).dest;
   }
 
   async #presetOf({ presetId }: ImposeJob): Promise<ImposePreset | undefined> {
@@ -121,9 +116,3 @@ export class JobExports {
 }
 
 const within = <T>(answer: Promise<T>) => answerWithin(ACCESS_TIMEOUT_MS, answer);
-
-async function isSameFile(path: string, other: string): Promise<boolean> {
-  if (!(await fileExists(path))) return false;
-  const [one, two] = [await fileSha256(path), await fileSha256(other)];
-  return one.hash === two.hash;
-}

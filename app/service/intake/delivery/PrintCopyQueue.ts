@@ -1,10 +1,10 @@
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { copyErrorCode } from '../copyDestination.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
-import { type Delivery, deliverCopy, hasArrived } from './deliverCopy.ts';
+import { type Delivery, deliverCopy } from './deliverCopy.ts';
 
 const MINUTE = 60_000;
 const RETRY_DELAYS_MS = [1, 2, 5, 10, 30].map((minutes) => minutes * MINUTE);
@@ -161,8 +161,13 @@ export class PrintCopyQueue {
   async #tryAgain(destination: string, item: PrintCopyItem, now: number): Promise<RetryOutcome> {
     if (!destination) return { status: 'failed', error: 'off', final: true, attempts: item.attempts };
     const attempts = item.attempts + 1;
+    const begins = (dest: string) => {
+      item.begun = dest;
+      return this.#save();
+    };
     try {
-      return { status: 'ok', ...(await this.#deliverOnce(destination, item)), attempts };
+      const delivery = { ...this.#deliveryOf(item), begun: item.begun, begins };
+      return { status: 'ok', ...(await deliverCopy(destination, delivery)), attempts };
     } catch (failure) {
       delete item.begun; // A failure leaves nothing there.
       const error = copyErrorCode(failure);
@@ -177,20 +182,6 @@ export class PrintCopyQueue {
     } catch (error) {
       this.logger.warn(`[${this.target.label}] 결과 반영 실패:`, messageOf(error));
     }
-  }
-
-  /** What the last run had begun may have arrived. */
-  async #deliverOnce(destination: string, item: PrintCopyItem): Promise<{ name: string; dest: string }> {
-    const { begun } = item;
-    const delivery = this.#deliveryOf(item);
-    if (begun && (await hasArrived(begun, delivery).catch(() => false))) return { name: basename(begun), dest: begun };
-    return deliverCopy(destination, {
-      ...delivery,
-      begins: (dest) => {
-        item.begun = dest;
-        return this.#save();
-      },
-    });
   }
 
   #deliveryOf(order: CopyOrder): Delivery {

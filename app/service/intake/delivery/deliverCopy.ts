@@ -2,6 +2,7 @@ import { access, copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises
 import { basename, dirname, join } from 'node:path';
 import { answerWithin } from '../../../shared/timeLimit.ts';
 import { findCopy, moveIfFree, reserveFile } from '../../base/deliverFile.ts';
+import { fileExists } from '../../base/files.ts';
 import { ACCESS_TIMEOUT_MS } from '../copyDestination.ts';
 import { comparableName, numberedName } from '../folders/freeNames.ts';
 
@@ -17,6 +18,8 @@ export interface Delivery {
   sidecar?: { ending: string; record: object } | undefined;
   /** Hears where the file will be, before anything is there. */
   begins?: ((dest: string) => Promise<void>) | undefined;
+  /** Where it was to be when the application ended in the middle: it goes on from there, and comes once. */
+  begun?: string | undefined;
 }
 
 /** Fails with a `code` that the screens know. */
@@ -32,13 +35,14 @@ class DeliveryError extends Error {
  */
 export async function deliverCopy(
   destination: string,
-  { src, name, subfolder, sidecar, begins }: Delivery,
+  { src, name, subfolder, sidecar, begins, begun }: Delivery,
 ): Promise<{ name: string; dest: string }> {
   await access(src).catch(() => {
     throw new DeliveryError('source_missing');
   });
   const status = await answerWithin(ACCESS_TIMEOUT_MS, stat(destination));
   if (!status.isDirectory()) throw new DeliveryError('not_dir');
+  if (begun && (await hasArrived(begun, src, sidecar))) return { name: basename(begun), dest: begun };
   const folder = subfolder ? await answerWithin(ACCESS_TIMEOUT_MS, subfolder(destination)) : destination;
 
   const taken = new Set((await answerWithin(ACCESS_TIMEOUT_MS, readdir(folder))).map(comparableName));
@@ -53,12 +57,11 @@ export async function deliverCopy(
   throw new DeliveryError('name_exhausted');
 }
 
-/** Whether a copy was complete when the application ended in the middle of it. What there is of it otherwise goes. */
-export async function hasArrived(dest: string, { src, sidecar }: Pick<Delivery, 'src' | 'sidecar'>): Promise<boolean> {
+/** Whether the copy was complete. What there is of it otherwise goes. */
+async function hasArrived(dest: string, src: string, sidecar: Delivery['sidecar']): Promise<boolean> {
   await rm(`${dest}.part`, { force: true });
-  const name = basename(dest);
-  const names = await readdir(dirname(dest));
-  if (names.includes(name)) {
+  if (await fileExists(dest)) {
+    const name = basename(dest);
     return (await findCopy(src, dirname(dest), { test: (each) => each === name })) !== undefined;
   }
   if (sidecar) await rm(dest + sidecar.ending, { force: true });
