@@ -36,10 +36,11 @@ export class JobSummary {
   /** Another job has been read, or the same one again: choices that were not sent are gone. */
   respondToDetail(): void {}
 
-  /** Keeps what the panel holds, or takes back what it has sent. Answers whether the job is imposed again for it. */
-  async closePanel(_how: { keep: boolean; render?: boolean }): Promise<boolean> {
-    return false;
-  }
+  /**
+   * Keeps what the panel holds, or takes back what it has sent. Ends when the application has taken all of it: whoever
+   * asks for the job's state then does not find the one before.
+   */
+  async closePanel(_how: { keep: boolean; render?: boolean }): Promise<void> {}
 
   /** Changes the selected job, which is imposed again. */
   async update(_patch: JobPatch): Promise<void> {}
