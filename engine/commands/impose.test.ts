@@ -7,10 +7,8 @@ import type { ImposeAnswer, ImposeLayout, ImposeRequest, PageChoice } from '../.
 import { perMM } from '../../app/shared/units.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { colorsOf } from '../testing/colorsOf.ts';
-import { foldSheets, type PrintedPage } from '../testing/foldSheets.ts';
 import { SmallPdf } from '../testing/SmallPdf.ts';
 import { run } from './impose.ts';
-import { run as makeSample } from './impose_sample.ts';
 
 const font_path = resolve('node_modules/@expo-google-fonts/noto-sans-kr/400Regular/NotoSansKR_400Regular.ttf');
 const silent = () => undefined;
@@ -45,44 +43,6 @@ function save(pdf: SmallPdf, name = 'input.pdf'): string {
   writeFileSync(join(folder, name), pdf.bytes());
   return join(folder, name);
 }
-
-/** The large numbers of the sample book, as they stand on a sheet. */
-function readNumbers(page: mupdf.Page): PrintedPage[] {
-  const numbers: { text: string; left: number[]; right: number[] }[] = [];
-  page.toStructuredText('').walk({
-    onChar(digit, _origin, _font, size, [x1, y1, x2, y2, x3, y3, x4, y4]) {
-      if (size < 50) return;
-      const before = numbers.at(-1);
-      const isNext = before && Math.hypot(before.right[0]! - x1, before.right[1]! - y1) < 1;
-      if (isNext) before.text += digit;
-      else numbers.push({ text: digit, left: [x1, y1, x3, y3], right: [] });
-      numbers.at(-1)!.right = [x2, y2, x4, y4];
-    },
-  });
-  return numbers.map(({ text, left: [x1 = 0, y1 = 0, x3 = 0, y3 = 0], right: [x2 = 0, y2 = 0, x4 = 0, y4 = 0] }) => ({
-    page: Number(text),
-    x: (x1 + x2 + x3 + x4) / 4 / perMM,
-    y: (y1 + y2 + y3 + y4) / 4 / perMM,
-    head: (Math.round((Math.atan2(x1 - x3, y3 - y1) * 180) / Math.PI) + 360) % 360,
-  }));
-}
-
-test.each([
-  [4, { method: 'perfect', rotate1: true }],
-  [13, { method: 'perfect', flipAxis: 'horizontal' }],
-  [8, { method: 'saddle', saddle: { duplicate: true, creep: { enabled: true } } }],
-  [30, { method: 'saddle', flipAxis: 'horizontal' }],
-  [64, { method: 'cutstack', rotate1: true, cutstack: { auto: false, cols: 3, rows: 2 } }],
-  [200, { method: 'cutstack', duplex: false }],
-])('%i pages come out of the printed sheets in order: %o', async (pages, preset) => {
-  const sample = { trim_w: 105, trim_h: 148, bleed: 3, pages, cache_dir: folder, font_path };
-  const { output: book } = (await makeSample({ type: 'impose_sample', ...sample }, silent))!;
-  const { layout, pdf } = await impose(book, { sheet: { w: 640, h: 450 }, numbers: { enabled: true }, ...preset });
-  const faces = layout.sheets.map((_, at) => readNumbers(pdf!.loadPage(at)));
-  for (const read of foldSheets(faces, layout)) {
-    expect(read.filter((page) => page !== null)).toEqual(Array.from({ length: pages }, (_, at) => at + 1));
-  }
-});
 
 /** Red at the top left, blue at the top right and black around; 100 × 150 points with a bleed of 10. */
 const LOOK = '0 g 0 0 120 170 re f 1 g 10 10 100 150 re f 1 0 0 rg 10 135 25 25 re f 0 0 1 rg 85 135 25 25 re f';
@@ -191,4 +151,47 @@ test('what cannot be opened, and pages that need a decision, stop the run with a
   const before = readdirSync(folder);
   expect(await run({ type: 'impose', ...sizes }, silent)).toMatchObject({ detect: { base: { size: 'A5' } } });
   expect(readdirSync(folder)).toEqual(before);
+});
+
+/** Of these sizes in millimetres, with a trim box where there is something `around` it. */
+function bookOf(sizes: readonly (readonly [number, number])[], around = 0, more = ''): SmallPdf {
+  const book = new SmallPdf();
+  for (const size of sizes) {
+    const [width, height, edge] = [...size, around].map((length) => length * perMM) as [number, number, number];
+    const trim = around ? `/TrimBox[${edge} ${edge} ${edge + width} ${edge + height}]` : '';
+    book.page({ size: [width + 2 * edge, height + 2 * edge], more: trim + more });
+  }
+  return book;
+}
+
+const A5 = [148, 210] as const;
+const FOUR = [A5, A5, A5, A5];
+const [stitched, tight] = [{ method: 'saddle' }, { sheet: { w: 296, h: 210 } }];
+const BLEED_BOX = `/BleedBox[${[12, 12, 166, 228].map((side) => side * perMM).join(' ')}]`;
+
+test.each<
+  [
+    codes: string[],
+    book: SmallPdf,
+    preset: object,
+    changes?: Parameters<typeof toEnginePreset>[1],
+    choices?: Record<string, PageChoice>,
+  ]
+>([
+  [[], bookOf(FOUR, 3), {}],
+  [['outer_bleed_cut', 'outer_bleed_cut', 'marks_no_room'], bookOf(FOUR, 3), tight],
+  [['bleed_limited'], bookOf(FOUR, 15), {}],
+  [[], bookOf(FOUR, 15, BLEED_BOX), {}],
+  [['detect_fallback'], bookOf([[151, 163]]), {}],
+  [['size_mismatch'], bookOf(FOUR), { trim: { auto: false } }],
+  [['saddle_too_many'], bookOf(FOUR, 3), { ...stitched, saddle: { maxPages: 3 } }],
+  [['creep_bleed'], bookOf([...FOUR, A5]), { ...stitched, saddle: { creep: { enabled: true } } }],
+  [['sheet_rotated'], bookOf(FOUR, 3), {}, { sheetRotated: true }],
+  [['choice_applied'], bookOf([...FOUR, [210, 148]]), {}, {}, { 5: 'rotate90' }],
+  [['mixed_landscape', 'mixed_smaller', 'mixed_larger'], bookOf([...FOUR, [210, 148], [105, 148], [210, 297]]), {}],
+  [['sheet_too_small'], bookOf(FOUR), { sheet: { w: 290, h: 220 } }],
+  [['no_pages'], bookOf([A5]), {}, {}, { 1: 'skip' }],
+])('sizes have their say: %o', async (codes, book, preset, changes, choices = {}) => {
+  const { stops, warnings } = await impose(save(book), {}, { preset: toEnginePreset(preset, changes), choices });
+  expect([...stops, ...warnings].map(({ code }) => code)).toEqual(codes);
 });

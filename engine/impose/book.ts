@@ -10,7 +10,7 @@ export interface BookPage {
   visible: Extent;
   /** The trim box where the file has one of its own, from the top left of what is visible. */
   trim: Area | null;
-  /** All that the file holds of the page, from the same corner: bleed may lie outside what is visible. */
+  /** All that may be printed of the page, from the same corner: bleed often lies outside what is visible. */
   whole: Area;
   /** One picture covers all of it, and no text is to be seen. */
   isScan: boolean;

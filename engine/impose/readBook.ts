@@ -14,11 +14,15 @@ export function readBook(pdf: mupdf.PDFDocument): Book {
 
 function readPage(pdf: mupdf.PDFDocument, index: number): BookPage {
   const page = pdf.loadPage(index) as mupdf.PDFPage;
-  const trim = page.getObject().get('TrimBox').isArray() ? areaOf(page.getBounds('TrimBox')) : null;
+  const ownBox = (name: 'TrimBox' | 'BleedBox') =>
+    page.getObject().get(name).isArray() ? areaOf(page.getBounds(name)) : null;
+  const [trim, bleed] = [ownBox('TrimBox'), ownBox('BleedBox')];
+  // Beyond the bleed there are marks. Some programs write all boxes alike, which tells nothing about it.
+  const endsWithBleed = trim && bleed && Math.max(bleed.w - trim.w, bleed.h - trim.h) > 1;
   const book: BookPage = {
     visible: areaOf(page.getBounds()),
     trim: trim && trim.w > 0 && trim.h > 0 ? trim : null,
-    whole: areaOf(page.getBounds('MediaBox')),
+    whole: endsWithBleed ? bleed : areaOf(page.getBounds('MediaBox')),
     isScan: isScan(page),
   };
   page.destroy();

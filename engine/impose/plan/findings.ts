@@ -52,16 +52,14 @@ export function findStops({ preset, sheet, format, block, used, faces }: Planned
 }
 
 export function findWarnings(planned: PlannedSheets): ImposeWarning[] {
-  const { preset, sheet, format, fitted, used, faces } = planned;
+  const { preset, sheet, format, block, fitted, used, faces } = planned;
   const pages = used.map(({ page }) => page);
   const { max_pages: max } = preset.saddle;
   const isTooThick = preset.method === 'saddle' && max > 0 && pages.length > max;
   const warnings = [
     ...(format.unknown ? [askForSize(format, format.unknown, preset)] : []),
     ...warnOfWideEdges(planned),
-    ...warnOfCutBleed(planned, 'w'),
-    ...warnOfCutBleed(planned, 'h'),
-    ...warnOfMarks(planned),
+    ...(block.fits ? [...warnOfCutBleed(planned, 'w'), ...warnOfCutBleed(planned, 'h'), ...warnOfMarks(planned)] : []),
     ...(isTooThick ? [info('saddle_too_many', pages, { pages: pages.length, max })] : []),
     ...warnOfCreep(planned),
     ...(preset.sheet_rotated ? [chosen('sheet_rotated', [], { ...sheet })] : []),

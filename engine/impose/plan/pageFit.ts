@@ -26,7 +26,7 @@ export interface FittedPage {
   choice?: PageChoice;
 }
 
-/** Pages unlike the others go where the user wants them, or stop the run. Those that he leaves out are still in here. */
+/** Pages unlike the others go where the user wants them, or stop the run. Those left out are in here too. */
 export function fitPages(
   pages: readonly BookPage[],
   format: BookFormat,
