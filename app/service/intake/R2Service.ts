@@ -1,3 +1,4 @@
+import type { OutlineFolders } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { announced } from '../../shared/intake/announcement.ts';
 import type { IntakeRowRef } from '../../shared/intake/orderRow.ts';
@@ -20,6 +21,7 @@ import { OrderDownloads } from './orders/OrderDownloads.ts';
 import { HoldingCleanup } from './originals/HoldingCleanup.ts';
 import { openRetention } from './originals/IntakeRetention.ts';
 import { Originals } from './originals/Originals.ts';
+import { OutlineCopies } from './outlines/OutlineCopies.ts';
 import { Recovery } from './Recovery.ts';
 import { intakeKey } from './records/keys.ts';
 import { AutoReupload } from './reupload/AutoReupload.ts';
@@ -42,6 +44,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   readonly #summaries: InspectSummaries;
   readonly #autoReupload: AutoReupload;
   readonly #deliveries: Deliveries;
+  readonly #outlines: OutlineCopies;
   readonly #inspection: Inspection;
   readonly #archives: Archives;
   readonly #coverSheets: CoverSheets;
@@ -72,10 +75,12 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#autoReupload = new AutoReupload(core, this.#summaries, postReuploadApi);
     const sendSummary = (recordPath: string) => void this.#summaries.send(recordPath);
     this.#deliveries = new Deliveries(core, (recordPath) => void this.#summaries.send(recordPath, 'print_copy'));
+    this.#outlines = new OutlineCopies(core, (recordPath) => void this.#summaries.send(recordPath, 'outline'));
     this.#inspection = new Inspection(core, this.#originals, {
       ask: postReuploadApi,
       sendSummary,
       deliveries: this.#deliveries,
+      outlines: this.#outlines,
     });
     this.#coverSheets = new CoverSheets(core);
     this.#archives = new Archives(core, this.#originals, {
@@ -103,6 +108,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
       this.logger.warn('[R2Service] 직접 접수 시작 점검 실패:', messageOf(error));
     });
     this.#deliveries.start();
+    void this.#outlines.start();
     this.#holdingCleanup.start();
     void this.#summaries.resendLater().then(() => this.#autoReupload.startupScan());
     void this.#catchUp();
@@ -112,6 +118,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     clearInterval(this.#polls);
     this.#recovery.stop();
     this.#deliveries.stop();
+    this.#outlines.stop();
     this.#holdingCleanup.stop();
     this.#summaries.stop();
     this.#autoReupload.stop();
@@ -223,27 +230,27 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     return this.#deliveries.retryImposeSendNow();
   }
 
-  // Copies whose text is outlines are switched off: nothing waits and nothing is supported.
-
-  shutdownOutlineQueue(): void {}
+  shutdownOutlineQueue(): void {
+    this.#outlines.stop();
+  }
 
   intakeOutlineStatus() {
-    return null;
+    return this.#outlines.status();
   }
 
-  async intakeOutlineRow() {
-    return null;
+  intakeOutlineRow(key: string) {
+    return this.#outlines.row(key);
   }
 
-  async outlineEngineSupported() {
-    return false;
+  outlineEngineSupported() {
+    return this.#outlines.isSupported();
   }
 
-  async checkOutlinePath() {
-    return null;
+  checkOutlinePath(folders: OutlineFolders) {
+    return this.#outlines.checkFolder(folders);
   }
 
-  async applyOutlineSettings() {
-    return null;
+  applyOutlineSettings() {
+    return this.#outlines.applySettings();
   }
 }

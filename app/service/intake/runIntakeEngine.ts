@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { constants, setPriority } from 'node:os';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
@@ -23,6 +24,8 @@ interface IntakeCommand {
   /** The run's name in the log; the payload stays out of it, for it names customers. */
   label: string;
   limitMs: number;
+  /** Everything else on the computer goes first. */
+  isBackground?: boolean;
   onProgress?: ((progress: EngineMessage) => void) | undefined;
 }
 
@@ -35,6 +38,7 @@ export async function runIntakeEngine({
   payload,
   label,
   limitMs,
+  isBackground = false,
   onProgress,
 }: IntakeCommand): Promise<IntakeEngineRun> {
   let answer: EngineMessage | undefined;
@@ -52,6 +56,7 @@ export async function runIntakeEngine({
       if (line.includes(`not type '${payload.type}'`)) isKnown = false;
     },
   });
+  if (isBackground) giveWay(child.pid);
   const error = await promise.then(
     () => null,
     (error: unknown) => error,
@@ -59,4 +64,26 @@ export async function runIntakeEngine({
   if (error instanceof EngineEnded && error.onPurpose) return new Promise(() => undefined);
   if (child.pid && !hasEnded(child)) await answerWithin(END_LIMIT_MS, once(child, 'exit')).catch(() => undefined);
   return { answer, failure: error === null ? null : messageOf(error), isKnown };
+}
+
+function giveWay(pid: number | undefined): void {
+  try {
+    if (pid) setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
+  } catch {
+    // It has ended already, or the system doesn't let us: then it is as fast as the others.
+  }
+}
+
+/** What came of a command that tells it by a status. Where it ended without one, the code says why. */
+export function outcomeOf<Outcome extends { status: string }>({
+  answer,
+  failure,
+  isKnown,
+}: IntakeEngineRun): Outcome | { status: 'failed'; code: string } {
+  if (!isKnown) return { status: 'failed', code: 'engine_unsupported' };
+  if (!answer?.['status']) {
+    return { status: 'failed', code: failure?.includes('Process timeout') ? 'timeout' : 'unexpected' };
+  }
+  const { ok: _, ...outcome } = answer;
+  return outcome as unknown as Outcome;
 }

@@ -2,11 +2,14 @@
 
 /** The one fixed copy of a received file, whatever was fixed. */
 const FINAL_SUFFIX = '_보정';
+/** Copies with outlined text have it, in every language; the second one where some pages keep their text. */
+const OUTLINE_SUFFIX = '_아웃라인';
+const OUTLINE_PARTIAL_SUFFIX = `${OUTLINE_SUFFIX}_일부`;
 const DOUBIRA_PREFIX = '도비라_';
 /** Cover sheets of earlier versions, one a file. */
 const LEGACY_DOUBIRA_SUFFIX = '_도비라';
 
-const DERIVED_SUFFIXES = [FINAL_SUFFIX, '_폰트보정', '_구조보정', '_별색변환', '_아웃라인', '_아웃라인_일부'] as const;
+const DERIVED_SUFFIXES = [FINAL_SUFFIX, '_폰트보정', '_구조보정', '_별색변환', OUTLINE_SUFFIX, OUTLINE_PARTIAL_SUFFIX];
 const RESERVED_TAILS = [...DERIVED_SUFFIXES, LEGACY_DOUBIRA_SUFFIX];
 
 export function isIntakePdfName(name: string): boolean {
@@ -31,7 +34,11 @@ export function pageSuffixName(name: string, pages: number): string {
 }
 
 export function finalFixName(received: string): string {
-  return `${received.replace(/\.[^.\\/]{1,10}$/, '')}${FINAL_SUFFIX}.pdf`;
+  return `${withoutExtension(received)}${FINAL_SUFFIX}.pdf`;
+}
+
+function withoutExtension(name: string): string {
+  return name.replace(/\.[^.\\/]{1,10}$/, '');
 }
 
 export function isFinalFixName(name: string): boolean {
@@ -45,11 +52,28 @@ export function originalsOfFinalName(name: string): string[] {
   return [`${stem}.pdf`, `${stem}.ai`];
 }
 
+/** Of the copy of a print file in which all text is outlines. */
+export function outlineName(printed: string): string {
+  return `${withoutExtension(printed)}${OUTLINE_SUFFIX}.pdf`;
+}
+
+/** The name that such a copy gets by what has come of it. */
+export function outlineNameFor(name: string, status: string): string {
+  return status === 'partial' ? `${name.slice(0, -`${OUTLINE_SUFFIX}.pdf`.length)}${OUTLINE_PARTIAL_SUFFIX}.pdf` : name;
+}
+
+/** Whether two copies are of the same file, one with all text outlined and one not. */
+export function outlineNameVariant(one: string, other: string): boolean {
+  const whole = (name: string) => splitCopyIndex(name).stem;
+  const [a, b] = [whole(one), whole(other)].sort((a, b) => a.length - b.length) as [string, string];
+  return a.endsWith(OUTLINE_SUFFIX) && b === a.slice(0, -OUTLINE_SUFFIX.length) + OUTLINE_PARTIAL_SUFFIX;
+}
+
 /** The copies with outlined text that can come from a received file. */
 export function outlineNamesOf(received: string): string[] {
   if (!isIntakePdfName(received)) return [];
-  const stem = received.replace(/\.[^.]+$/, '');
-  return [stem, stem + FINAL_SUFFIX].flatMap((source) => [`${source}_아웃라인.pdf`, `${source}_아웃라인_일부.pdf`]);
+  const whole = [received, finalFixName(received)].map(outlineName);
+  return whole.flatMap((name) => [name, outlineNameFor(name, 'partial')]);
 }
 
 export function doubiraFileName(who: string): string {

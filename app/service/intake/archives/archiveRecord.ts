@@ -1,4 +1,5 @@
 import type { NormalizedCopy } from '../../../shared/intake/copyCommands.ts';
+import { aggregateOutlineBundles, type OutlineBundle } from '../outlines/outlineBundle.ts';
 import { aggregateNorm } from './aggregateNorm.ts';
 import { type ArchiveCode, archiveLevel, archiveOutcome } from './archiveCodes.ts';
 
@@ -15,6 +16,7 @@ export interface MemberRecord {
   print_copy?: string;
   ai_pdf_sibling?: object;
   print_normalize?: NormalizedCopy;
+  outline?: OutlineBundle;
 }
 
 export function isMemberRecord(value: unknown): value is MemberRecord {
@@ -58,6 +60,7 @@ export function aggregateArchiveRecord(facts: ArchiveFacts, records: readonly (M
   const engine = worst?.result.info?.engine ?? members[0]?.result.info?.engine;
   const siblings = members.filter((member) => member.ai_pdf_sibling).length;
   const norm = aggregateNorm(members.map((member) => member.print_normalize));
+  const outline = aggregateOutlineBundles(members.map((member) => member.outline));
   const { archive } = facts;
   return {
     schema: 1,
@@ -82,6 +85,7 @@ export function aggregateArchiveRecord(facts: ArchiveFacts, records: readonly (M
     print_copy: aggregatePrintCopy(members.map((member) => member.print_copy)),
     ...(siblings > 0 && { ai_pdf_sibling: { count: siblings } }),
     ...(norm && { print_normalize: norm }),
+    ...(outline && { outline }),
     timing: null,
     archive: { ...archive, status: archiveOutcome(archive.code) === 'extracted' ? 'done' : 'failed' },
   };

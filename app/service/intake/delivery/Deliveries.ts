@@ -10,6 +10,16 @@ import { type FileToImpose, ImposeSends } from './ImposeSends.ts';
 import { notePrintCopy } from './notePrintCopy.ts';
 import { PrintCopies } from './PrintCopies.ts';
 
+/** What is printed of a file; null: nothing. Of an Illustrator file that can only be its fixed copy. */
+export async function fileToPrint(
+  { pdfPath, aiSibling }: Pick<FinishedFile, 'pdfPath' | 'aiSibling'>,
+  finalPath: string | null,
+): Promise<string | null> {
+  if (aiSibling) return null;
+  if (finalPath && (await fileExists(finalPath))) return finalPath;
+  return isAiName(pdfPath) ? null : pdfPath;
+}
+
 /** A file that is ready, as far as its delivery goes. */
 export interface FinishedFile extends InspectionOrder, Pick<FileToImpose, 'damaged' | 'content'> {
   /** A PDF of the same name is printed in its place. */
@@ -67,18 +77,11 @@ export class Deliveries {
       pages = 0,
     }: { finalPath?: string | null; copyJobId: string | null; recordPath?: string; pages?: number },
   ): Promise<PrintCopyNews | null> {
-    const src = await this.#toPrint(file, finalPath);
+    const src = await fileToPrint(file, finalPath);
     const about = copyJobId && { jobId: copyJobId, ...(recordPath && { recordPath }) };
     const news = about && (await this.#copy(src, file, about, pages));
     await this.#imposeSends.send({ ...file, contentCode: file.contentCode ?? file.ref.contentCode, src });
     return news || null;
-  }
-
-  /** Of an Illustrator file only the fixed copy can be printed. */
-  async #toPrint({ pdfPath, aiSibling }: FinishedFile, finalPath: string | null): Promise<string | null> {
-    if (aiSibling) return null;
-    if (finalPath && (await fileExists(finalPath))) return finalPath;
-    return isAiName(pdfPath) ? null : pdfPath;
   }
 
   #copy(src: string | null, file: FinishedFile, about: { jobId: string; recordPath?: string }, pages: number) {

@@ -6,7 +6,7 @@ import { fileExists } from '../../base/files.ts';
 import { comparable } from '../../base/paths.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { runIntakeEngine } from '../runIntakeEngine.ts';
+import { outcomeOf, runIntakeEngine } from '../runIntakeEngine.ts';
 
 const LEFTOVERS_AFTER_MS = 7 * 24 * 60 * 60_000;
 const KILL_MARGIN_S = 30;
@@ -69,15 +69,12 @@ export class FittedCopies {
 
 async function fitPages(input: string, output: string, pages: number): Promise<NormalizedCopy> {
   const deadline_s = Math.min(600, Math.max(60, Math.ceil(30 + 0.1 * pages)));
-  const { answer, failure, isKnown } = await runIntakeEngine({
+  const run = await runIntakeEngine({
     payload: { type: 'print_normalize', input, output, deadline_s },
     label: 'PrintNormalize',
     limitMs: (deadline_s + KILL_MARGIN_S) * 1000,
   });
-  if (!isKnown) return failed('engine_unsupported');
-  if (!answer) return failed(failure?.includes('Process timeout') ? 'timeout' : 'unexpected');
-  const { ok: _, ...norm } = answer;
-  return norm['status'] ? (norm as unknown as NormalizedCopy) : failed('failed');
+  return { elapsed_ms: 0, ...outcomeOf<NormalizedCopy>(run) };
 }
 
 const failed = (code: string): NormalizedCopy => ({ status: 'failed', code, elapsed_ms: 0 });

@@ -5,11 +5,7 @@ import type { ServiceConsole } from '../../base/Service.ts';
 import { copyErrorCode } from '../copyDestination.ts';
 import { readRecord, writeRecord } from '../records/recordFile.ts';
 import { type Delivery, deliverCopy } from './deliverCopy.ts';
-
-const MINUTE = 60_000;
-const RETRY_DELAYS_MS = [1, 2, 5, 10, 30].map((minutes) => minutes * MINUTE);
-const MAX_AGE_MS = 3 * 24 * 60 * MINUTE;
-const START_DELAY_MS = 30_000;
+import { MAX_AGE_MS, retryDelayMs, START_DELAY_MS } from './retryTimes.ts';
 
 /** A delivery as it waits on disk: what it needs besides the file is looked up by its key when its time comes. */
 export interface CopyOrder {
@@ -134,7 +130,7 @@ export class PrintCopyQueue {
   async #retry(item: PrintCopyItem, now: number): Promise<void> {
     const destination = await this.target.destination().catch(() => null);
     if (destination === null) {
-      item.nextAt = now + RETRY_DELAYS_MS[0]!; // Nobody knows whether the file is still wanted.
+      item.nextAt = now + retryDelayMs(1); // Nobody knows whether the file is still wanted.
       return;
     }
     // In one go with the list: a newer copy of the file may come at any moment.
@@ -145,8 +141,8 @@ export class PrintCopyQueue {
       if (outcome.status === 'ok' || outcome.final) {
         this.#items = items.filter((each) => each !== item);
       } else {
-        const delay = RETRY_DELAYS_MS[outcome.attempts - 1] ?? RETRY_DELAYS_MS.at(-1)!;
-        Object.assign(item, { attempts: outcome.attempts, lastError: outcome.error, nextAt: now + delay });
+        const { attempts, error: lastError } = outcome;
+        Object.assign(item, { attempts, lastError, nextAt: now + retryDelayMs(attempts) });
       }
       await this.#save();
       return outcome;
@@ -192,7 +188,7 @@ export class PrintCopyQueue {
   /** A file that waits already waits once, as its newest copy. False: the list can't be read, so nothing waits. */
   async #wait(order: CopyOrder, lastError: string): Promise<boolean> {
     const now = this.clock();
-    const nextAt = now + RETRY_DELAYS_MS[0]!;
+    const nextAt = now + retryDelayMs(1);
     try {
       await this.#queue.run(async () => {
         const items = await this.#read();
@@ -207,7 +203,7 @@ export class PrintCopyQueue {
       this.#warnOfList(error);
       return false;
     }
-    this.#wake(RETRY_DELAYS_MS[0]!);
+    this.#wake(retryDelayMs(1));
     return true;
   }
 
@@ -255,7 +251,7 @@ export class PrintCopyQueue {
     const retry = () =>
       this.retryDue().catch((error) => {
         this.#warnOfList(error);
-        this.#wake(RETRY_DELAYS_MS[0]!);
+        this.#wake(retryDelayMs(1));
       });
     this.#timer = setTimeout(retry, Math.max(1000, delay)).unref();
   }

@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import type { ColourStage, FixStage, FontStage, StructureStage } from '../../../shared/intake/fixStages.ts';
 import type { InspectResult } from '../../../shared/intake/inspection.ts';
-import { refreshArchiveRecord } from '../archives/refreshArchiveRecord.ts';
+import { type SendChange, sendChange } from '../archives/refreshArchiveRecord.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { updateIntakeInspectReport } from '../records/folderLines.ts';
 import { changeInspectRecord, type InspectRecord } from '../records/inspectRecord.ts';
@@ -14,7 +14,7 @@ export async function notePrintCopy(
   core: IntakeCore,
   recordPath: string,
   news: PrintCopyNews & { attempts: number },
-  sendSummary: (recordPath: string) => void,
+  send: SendChange,
 ): Promise<void> {
   let record: InspectRecord | undefined;
   try {
@@ -25,9 +25,7 @@ export async function notePrintCopy(
       record = found;
     });
     if (!record) return;
-    sendSummary(recordPath);
-    const zipRecord = record.source.archive?.zip_record;
-    if (zipRecord && (await refreshArchiveRecord(core, zipRecord))) sendSummary(zipRecord);
+    await sendChange(core, recordPath, record, send);
     await reportAgain(core, record, news);
   } catch (error) {
     core.logger.warn('[R2Service] 검사 기록(인쇄용 복사) 갱신 실패:', messageOf(error));

@@ -15,6 +15,7 @@ import { Deliveries } from '../delivery/Deliveries.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { openRetention } from '../originals/IntakeRetention.ts';
 import { Originals } from '../originals/Originals.ts';
+import { OutlineCopies } from '../outlines/OutlineCopies.ts';
 import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
 import type { ArchiveMember, InspectionOrder } from '../steps.ts';
 import { Inspection } from './Inspection.ts';
@@ -39,6 +40,7 @@ beforeEach(async () => {
     ask: async () => ({}),
     sendSummary: (recordPath) => void reported.push(recordPath),
     deliveries: new Deliveries(stage.core, () => undefined),
+    outlines: new OutlineCopies(stage.core, () => undefined),
   });
   customer = join(stage.base, 'Kim');
   submitId = `S${++submissions}`;
@@ -189,6 +191,7 @@ test('an archive hears of each of its files, also when inspection is off or brea
     ask: vi.fn(),
     sendSummary: vi.fn(),
     deliveries: new Deliveries(stage.core, () => undefined),
+    outlines: new OutlineCopies(stage.core, () => undefined),
   });
   await stage.set({});
   other.queue(received('b.pdf', Buffer.from('b'), { archive }));

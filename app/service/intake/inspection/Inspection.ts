@@ -15,7 +15,7 @@ import { type AskOfSubmission, SiblingSearch } from './SiblingSearch.ts';
 /** The jobs of a file that end here, whatever happens. */
 const MADE_HERE: readonly IntakeJobKind[] = ['inspect', 'structfix', 'fontfix', 'spot2cmyk', 'printcopy'];
 
-type NextSteps = Pick<InspectionSteps, 'sendSummary' | 'deliveries'> & { ask: AskOfSubmission };
+type NextSteps = Pick<InspectionSteps, 'sendSummary' | 'deliveries' | 'outlines'> & { ask: AskOfSubmission };
 
 /** Every received PDF and Illustrator file passes through here, one at a time, whoever sent it. */
 export class Inspection {
@@ -27,10 +27,10 @@ export class Inspection {
   constructor(
     private readonly core: IntakeCore,
     originals: InspectionSteps['originals'],
-    { ask, sendSummary, deliveries }: NextSteps,
+    { ask, ...next }: NextSteps,
   ) {
     this.#sameFiles = new IntakeSameFileIndex(join(runtime().userDataDir, 'intake-same-file'), core.logger);
-    this.#steps = { originals, sameFiles: this.#sameFiles, sendSummary, deliveries };
+    this.#steps = { originals, sameFiles: this.#sameFiles, ...next };
     this.#siblings = new SiblingSearch(core, ask);
   }
 

@@ -4,9 +4,11 @@ import type { FixStage } from '../../../shared/intake/fixStages.ts';
 import { inspectLevel } from '../../../shared/intake/inspection.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import { type PlacementOutcome, placementSummary } from '../../../shared/intake/placement.ts';
-import type { Deliveries } from '../delivery/Deliveries.ts';
+import { type Deliveries, fileToPrint } from '../delivery/Deliveries.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { Originals } from '../originals/Originals.ts';
+import type { FileToOutline, OutlineCopies } from '../outlines/OutlineCopies.ts';
+import { outlineSubstitute } from '../outlines/outlineSummary.ts';
 import { updateIntakeInspectReport } from '../records/folderLines.ts';
 import { intakeRecordPath, saveIntakeInspectRecord } from '../records/inspectRecord.ts';
 import { archiveMemberRecordId, directKey, intakeKey, refResultKey } from '../records/keys.ts';
@@ -20,6 +22,7 @@ export interface LastSteps {
   /** Tells the web service of an inspection. Nobody waits for it. */
   sendSummary(recordPath: string): void;
   deliveries: Pick<Deliveries, 'announceCopy' | 'deliver'>;
+  outlines: Pick<OutlineCopies, 'queue'>;
 }
 
 /** Puts an inspected file where the shop wants it, and writes down what is known of it. Answers where the record is. */
@@ -36,12 +39,9 @@ export async function finishFile(
   const at = new Date();
   const path = intakeRecordPath(file.contentCode, file.pdfPath, at, recordIdOf(file));
   const finalPath = final?.path ?? null;
-  const printCopy = await steps.deliveries.deliver(file, {
-    finalPath,
-    copyJobId,
-    recordPath: path,
-    pages: file.result.ok ? (file.result.info.pages ?? file.result.info.pdfium_pages ?? 0) : 0,
-  });
+  const { info } = file.result.ok ? file.result : {};
+  const pages = info?.pages ?? info?.pdfium_pages ?? 0;
+  const printCopy = await steps.deliveries.deliver(file, { finalPath, copyJobId, recordPath: path, pages });
   const recordPath = await saveRecord(core, file, fixes, { placement, printCopy, at, path });
   // An archive is told of as a whole, and what the user puts in himself is nobody else's business.
   if (recordPath && !archive && !isDirectIntake(ref.intake)) steps.sendSummary(recordPath);
@@ -52,6 +52,8 @@ export async function finishFile(
     : placement;
   const reportPath = await report(core, file, { ...fixes, printCopy }, placed);
   core.jobs.update(jobId, { summary: { reportPath } });
+  const inspection = recordPath === null ? null : { recordPath, inspectedAt: at.toISOString() };
+  void outline(steps, file, fixes, { pages, inspection });
   core.logger.log('[R2Service] PDF 검사:', {
     file: ref.file,
     level: inspectLevel(file.result),
@@ -63,6 +65,17 @@ export async function finishFile(
     placement: [placed.action, placed.code].filter(Boolean).join(':'),
   });
   return recordPath;
+}
+
+/** Nobody waits for that copy: it may be made hours later. */
+async function outline(
+  { outlines }: LastSteps,
+  file: ExaminedFile,
+  { fontfix, final }: Fixes,
+  about: Pick<FileToOutline, 'pages' | 'inspection'>,
+): Promise<void> {
+  const src = file.damaged ? null : await fileToPrint(file, final?.path ?? null);
+  if (src) await outlines.queue(file, { src, substitute: outlineSubstitute(fontfix, final), ...about });
 }
 
 export function putAway(

@@ -37,6 +37,7 @@ export async function inspectFile(
     if (!settings.inspect && !isAiName(file.pdfPath)) {
       const copyJobId = steps.deliveries.announceCopy(file, settings);
       await steps.deliveries.deliver({ ...file, damaged: false, content: null }, { copyJobId });
+      void steps.outlines.queue(file, { src: file.pdfPath, pages: 0, substitute: false, inspection: null });
     }
     return null;
   }

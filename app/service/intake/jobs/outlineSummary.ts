@@ -40,7 +40,7 @@ function outlineNotCreated(copy: ResultJob): boolean {
 }
 
 /** How many pages of a copy kept their text, 0 when that isn't known; null when none did. */
-function outlinePartialPages({ state, summary }: ResultJob): number | null {
+export function outlinePartialPages({ state, summary }: Pick<ResultJob, 'state' | 'summary'>): number | null {
   if (state !== 'done' || summary?.status !== 'partial' || NOT_DELIVERED.includes(summary.code ?? '')) return null;
   return whole(summary['left'] ?? summary['keptPagesTotal']);
 }

@@ -23,7 +23,7 @@ export interface PrintCopyNews {
   norm?: NormalizedCopy;
 }
 
-const COPY_ERRORS: Readonly<Record<string, string>> = {
+export const COPY_ERRORS: Readonly<Record<string, string>> = {
   access_timeout: '경로 응답 없음',
   not_found: '경로 없음',
   no_permission: '권한 없음',
