@@ -100,3 +100,24 @@ it('grows towards files that are dragged over the manager page, and shrinks when
   );
   await soon(async () => expect(await heights()).toEqual([low, high]));
 });
+
+it('goes with its screen, also when that is left before the settings are read', async () => {
+  await click('[data-menu=keyring-irregular]');
+  await soon(() => expect(onManagerPage('1')).rejects.toThrow());
+  await run(`for (const menu of ['customer-intake', 'keyring-irregular'])
+    document.querySelector('[data-menu=' + menu + ']').click()`);
+  await run(`qk.invoke('settings:load', 'hotfolder')`);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await expect(onManagerPage('1')).rejects.toThrow();
+  const gone = ['intakeDirectStrip', 'intakeDirectAddBtn', 'intakeDirectHistoryBtn', 'intakeLoginPrompt'];
+  expect(await run(`${JSON.stringify(gone)}.filter((id) => document.getElementById(id).checkVisibility())`)).toEqual(
+    [],
+  );
+
+  await click('[data-menu=customer-intake]');
+  await soon(async () => expect(await onManagerPage('document.title')).toBe('Submissions'));
+  const width = () => onManagerPage('innerWidth');
+  const before = (await width()) as number;
+  await click('#toggleSidebar');
+  await soon(async () => expect(await width()).toBeGreaterThan(before));
+});

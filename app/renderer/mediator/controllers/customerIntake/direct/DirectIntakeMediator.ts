@@ -36,7 +36,7 @@ export class DirectIntakeMediator extends ScreenMediator {
       ...places,
       ...ways,
       isManagerOpen: () => this.#isManagerOpen,
-      onFilesElsewhere: () => this.#cover.show(),
+      showCover: () => this.#cover.show(),
       onHeight: (height) => this.#isManagerOpen && window.qk.send('qk:manager:inset', height),
       pick: () => void this.pick(),
       login: () => void this.screens.mainTopMenuMediator.logIn(),
@@ -62,14 +62,14 @@ export class DirectIntakeMediator extends ScreenMediator {
     this.#isManagerOpen = open;
     this.#cover.hide();
     this.#strip.show(true);
-    this.#showHistoryButton(true);
+    this.#showHistoryButton();
   }
 
   leave(): void {
     this.#isManagerOpen = false;
     this.#cover.hide();
     this.#strip.show(false);
-    this.#showHistoryButton(false);
+    this.#showHistoryButton();
   }
 
   /** What the manager page leaves free below it, in px. */
@@ -109,7 +109,7 @@ export class DirectIntakeMediator extends ScreenMediator {
 
   respondToIntakeDirectTabState({ on }: Notifications['IntakeDirectTabState']): void {
     this.#hasDirectTab = on;
-    this.#showHistoryButton(this.stripInset() > 0);
+    this.#showHistoryButton();
   }
 
   respondToIntakeDirectChanged(): void {
@@ -117,6 +117,10 @@ export class DirectIntakeMediator extends ScreenMediator {
   }
 
   respondToIntakeJobStatus(): void {
+    this.#history.refreshSoon();
+  }
+
+  respondToIntakeOutlineStatus(): void {
     this.#history.refreshSoon();
   }
 
@@ -166,8 +170,8 @@ export class DirectIntakeMediator extends ScreenMediator {
     element('intakeDirectHistoryBtn').title = t('intakeDirect.historyButtonTitle');
   }
 
-  #showHistoryButton(isChosen: boolean): void {
-    const isWanted = isChosen && !(this.#isManagerOpen && this.#hasDirectTab);
+  #showHistoryButton(): void {
+    const isWanted = this.#strip.isShown && !(this.#isManagerOpen && this.#hasDirectTab);
     element('intakeDirectHistoryBtn').classList.toggle('hidden', !isWanted);
   }
 }

@@ -15,10 +15,10 @@ const ADDED_MESSAGE_MS = 2 * MESSAGE_MS;
 
 export interface DropStripParts {
   readonly isSignedIn: () => boolean;
-  /** Files come from the window's own page, where another place takes them. */
-  readonly isManagerOpen: () => boolean;
-  readonly onFilesElsewhere: () => void;
   readonly onFiles: (files: File[]) => void;
+  readonly isManagerOpen: () => boolean;
+  /** Without the manager page the whole screen takes files. */
+  readonly showCover: () => void;
   /** The manager page has to leave more room, or less. */
   readonly onHeight: (height: number) => void;
   readonly pick: () => void;
@@ -56,8 +56,12 @@ export class DropStrip {
     });
   }
 
+  get isShown(): boolean {
+    return !this.#strip.hidden;
+  }
+
   get height(): number {
-    if (this.#strip.hidden) return 0;
+    if (!this.isShown) return 0;
     return this.#isExpanded ? this.#expandedHeight() : HEIGHT;
   }
 
@@ -128,7 +132,7 @@ export class DropStrip {
 
   #filesAbove(): void {
     if (!this.#parts.isManagerOpen()) {
-      this.#parts.onFilesElsewhere();
+      this.#parts.showCover();
       return;
     }
     this.#lastDrag = Date.now();

@@ -27,6 +27,7 @@ export class CustomerIntakeMediator extends ScreenMediator {
   #setup: IntakeStartSetup | null = null;
   #errors: StepErrors = {};
   #isBusy = false;
+  #managerCorner = { x: 0, y: 0 };
 
   override init(): void {
     this.#isCopyPutOff = localStorage.getItem(COPY_LATER_KEY) === '1';
@@ -42,12 +43,15 @@ export class CustomerIntakeMediator extends ScreenMediator {
     });
     // The side bar can be folded away, and cards come and go above the content.
     new ResizeObserver(() => {
-      if (this.screens.directIntakeMediator.isManagerOpen) this.#placeManagerView();
+      const { x, y } = contentCorner();
+      const hasMoved = x !== this.#managerCorner.x || y !== this.#managerCorner.y;
+      if (hasMoved && this.screens.directIntakeMediator.isManagerOpen) this.#placeManagerView();
     }).observe(contentArea());
   }
 
   startupEnter(): void {
     this.#isChosen = true;
+    this.notification('MenuChangedToCustomerIntake');
     void this.#route();
   }
 
@@ -66,14 +70,12 @@ export class CustomerIntakeMediator extends ScreenMediator {
 
   openView(): void {
     this.hideLoginPrompt();
-    this.#announce();
     this.screens.directIntakeMediator.setManagerOpen(true);
     this.#placeManagerView();
   }
 
   /** Without a setup the card says that the settings can't be read. */
   showLoginPrompt(setup: IntakeStartSetup | null): void {
-    this.#announce();
     closeManagerView();
     this.screens.directIntakeMediator.setManagerOpen(false);
     this.#card.show(true);
@@ -140,18 +142,9 @@ export class CustomerIntakeMediator extends ScreenMediator {
     }
   }
 
-  /** The frame of the window suits itself to this screen. */
-  #announce(): void {
-    const { leftMenuMediator } = this.screens;
-    leftMenuMediator.hotfolderGuide.hide();
-    leftMenuMediator.syncPageTitle();
-    this.notification('MenuChangedToCustomerIntake');
-  }
-
   #placeManagerView(): void {
-    const { left, top } = contentArea().getBoundingClientRect();
-    const bottom = this.screens.directIntakeMediator.stripInset();
-    openManagerView({ x: Math.round(left), y: Math.round(top), bottom });
+    this.#managerCorner = contentCorner();
+    openManagerView({ ...this.#managerCorner, bottom: this.screens.directIntakeMediator.stripInset() });
   }
 
   #draw(setup: IntakeStartSetup | null): void {
@@ -231,4 +224,9 @@ export class CustomerIntakeMediator extends ScreenMediator {
 
 function contentArea(): HTMLElement {
   return document.querySelector<HTMLElement>('.content-body')!;
+}
+
+function contentCorner(): { x: number; y: number } {
+  const { left, top } = contentArea().getBoundingClientRect();
+  return { x: Math.round(left), y: Math.round(top) };
 }
