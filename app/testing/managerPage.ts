@@ -11,7 +11,7 @@ export function managerPage({ showsDirect }: { showsDirect: boolean }): string {
   table { border-spacing: 0; width: 100%; margin-top: 16px; }
   th { color: #989898; font-weight: 400; }
   th, td { padding: 6px 12px 6px 0; text-align: left; border-bottom: 1px solid #323232; }
-  button { font: inherit; color: inherit; background: #363636; border: 0; border-radius: 4px; padding: 4px 12px; }
+  button { font: inherit; color: inherit; background: #363636; border: 0; border-radius: 4px; padding: 4px 12px; margin-right: 4px; }
   nav [aria-pressed=true] { background: #2a66e0; }
 </style>
 <nav>

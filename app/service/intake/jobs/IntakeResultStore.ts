@@ -1,4 +1,4 @@
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import type { IntakeJob, IntakeJobKind } from '../../../shared/intake/intakeJobs.ts';
@@ -150,10 +150,15 @@ export class IntakeResultStore {
     });
   }
 
-  /** Keys of all records, or of those from that month ('YYYY-MM') on. */
-  async keys({ monthFrom = '' } = {}): Promise<string[]> {
+  /** Keys of all records, or of those from that month ('YYYY-MM') on, or changed since a time in ms since 1970. */
+  async keys({ monthFrom = '', changedSince = 0 } = {}): Promise<string[]> {
     await this.init();
-    const stored = [...this.#paths].filter(([, path]) => basename(dirname(path)) >= monthFrom).map(([key]) => key);
+    const stored: string[] = [];
+    for (const [key, path] of this.#paths) {
+      if (basename(dirname(path)) < monthFrom) continue;
+      const changed = changedSince ? await stat(path).catch(() => null) : null;
+      if (!changed || changed.mtimeMs >= changedSince) stored.push(key);
+    }
     return [...new Set([...stored, ...this.#records.keys()])];
   }
 

@@ -55,8 +55,10 @@ export class AutoReupload {
 
   /** What the last run left open, also where the web service did not answer. */
   async startupScan(): Promise<void> {
-    const { y, mo } = localParts(new Date(Date.now() - STALE_MS - 86_400_000));
-    for (const key of await this.core.results.keys({ monthFrom: `${y}-${mo}` })) await this.run(key, true);
+    const changedSince = Date.now() - STALE_MS - 86_400_000;
+    const { y, mo } = localParts(new Date(changedSince));
+    const keys = await this.core.results.keys({ monthFrom: `${y}-${mo}`, changedSince });
+    for (const key of keys) await this.run(key, true);
   }
 
   stop(): void {
