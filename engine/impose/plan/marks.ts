@@ -21,40 +21,36 @@ export function roomForMarks(block: CellBlock): { w: boolean; h: boolean } {
 export function drawMarks(block: CellBlock, sheet: Extent, marks: ImposeEnginePreset['marks']): MarkLine[] {
   const { cuts, bleed } = block;
   const room = roomForMarks(block);
-  const positions = (lines: number[], from: number, length: number, around: number): [at: number, mark: number][] => [
-    ...(marks.crop ? lines.map((line): [number, number] => [line, CROP_MARK_MM]) : []),
-    ...(marks.bleed && around > 0
-      ? [from - around, from + length + around].map((line): [number, number] => [line, BLEED_MARK_MM])
-      : []),
-  ];
-  const upright = room.h ? positions(cuts.x, block.x, block.w, bleed.w) : [];
-  const across = room.w ? positions(cuts.y, block.y, block.h, bleed.h) : [];
+  const upright = room.h ? marksAt(cuts.x, bleed.w, marks, block.y, bleed.h, sheet.h) : [];
+  const across = room.w ? marksAt(cuts.y, bleed.h, marks, block.x, bleed.w, sheet.w) : [];
   return [
-    ...upright.flatMap(([x, length]) =>
-      marksBeside(block.y, bleed.h, sheet.h, length).map(([from, to]) => ({
-        from: [x, from] as const,
-        to: [x, to] as const,
-      })),
-    ),
-    ...across.flatMap(([y, length]) =>
-      marksBeside(block.x, bleed.w, sheet.w, length).map(([from, to]) => ({
-        from: [from, y] as const,
-        to: [to, y] as const,
-      })),
-    ),
+    ...upright.map(({ at, from, to }): MarkLine => ({ from: [at, from], to: [at, to] })),
+    ...across.map(({ at, from, to }): MarkLine => ({ from: [from, at], to: [to, at] })),
   ];
 }
 
-type Span = [from: number, to: number];
-
-/** From where to where a mark goes, before the cells and behind them. */
-function marksBeside(space: number, bleed: number, sheet: number, length: number): Span[] {
-  const from = space - Math.max(bleed, DISTANCE_MM);
-  const to = Math.max(0, from - length);
-  return [
-    [from, to],
-    [sheet - from, sheet - to],
+/** At each cut, and where the bleed beside the first and the last one ends: before the cells and behind them. */
+function marksAt(
+  cuts: readonly number[],
+  bleedBeside: number,
+  { crop, bleed }: ImposeEnginePreset['marks'],
+  space: number,
+  bleedBefore: number,
+  sheet: number,
+): { at: number; from: number; to: number }[] {
+  const bleedEnds = bleedBeside > 0 ? [cuts[0]! - bleedBeside, cuts.at(-1)! + bleedBeside] : [];
+  const wanted = [
+    ...(crop ? cuts.map((at) => ({ at, length: CROP_MARK_MM })) : []),
+    ...(bleed ? bleedEnds.map((at) => ({ at, length: BLEED_MARK_MM })) : []),
   ];
+  const from = space - Math.max(bleedBefore, DISTANCE_MM);
+  return wanted.flatMap(({ at, length }) => {
+    const to = Math.max(0, from - length);
+    return [
+      { at, from, to },
+      { at, from: sheet - from, to: sheet - to },
+    ];
+  });
 }
 
 const NAME_PT = 6;
