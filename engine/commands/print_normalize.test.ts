@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { perMM } from '../../app/shared/units.ts';
-import { fitPage } from '../copies/standardSizes.ts';
+import { fitPage } from '../copies/fitPage.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
 import { SmallPdf } from '../testing/SmallPdf.ts';

@@ -8,8 +8,8 @@ import { writeNumbers } from '../pdf/values.ts';
 import { comparePages, samplePages } from '../rewrite/comparePages.ts';
 import { FixFailure } from '../rewrite/FixFailure.ts';
 import type { LaterContents, Revisions } from '../rewrite/Revisions.ts';
+import { fitPage, type PageFit } from './fitPage.ts';
 import { counted, pageList } from './pageList.ts';
-import { fitPage, type PageFit } from './standardSizes.ts';
 
 type Normalized = Omit<NormalizedCopy, 'status' | 'elapsed_ms'> & { status: 'created' | 'none' };
 

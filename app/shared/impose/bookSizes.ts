@@ -1,3 +1,4 @@
+import { standardSizes } from '../standardSizes.ts';
 import { effectiveTrim, type ImposeOverrides } from './enginePreset.ts';
 import type { Extent, ImposeDetect, ImposeWarning } from './imposeCommand.ts';
 import { type ImposePreset, normalizePreset } from './preset.ts';
@@ -34,6 +35,21 @@ export function presetSizeMismatch(
   if (!auto || sameSize(base, { w, h })) return null;
   const values = { w: base.w, h: base.h, size: base.size ?? null, preset_w: w, preset_h: h };
   return { code: 'preset_size_mismatch', level: 'info', pages: [], values };
+}
+
+export interface NamedSize extends Extent {
+  name: string;
+}
+
+/** The standard size of a page, as the page lies. */
+export function findStandardSize(page: Extent): NamedSize | undefined {
+  return [...bookSizes()].find((size) => sameSize(page, size));
+}
+
+export function* bookSizes(): Generator<NamedSize, void> {
+  for (const { key, width, height, isSheet } of standardSizes()) {
+    if (!isSheet) yield { name: key, w: width, h: height };
+  }
 }
 
 export function isSize<Size extends Extent>(size: Size | null | undefined): size is Size {

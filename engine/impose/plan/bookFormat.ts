@@ -1,7 +1,7 @@
-import { sameSize } from '../../../app/shared/impose/bookSizes.ts';
+import { findStandardSize, sameSize } from '../../../app/shared/impose/bookSizes.ts';
 import type { Extent, ImposeDetect, ImposeEnginePreset } from '../../../app/shared/impose/imposeCommand.ts';
 import type { BookPage } from '../book.ts';
-import { findPageSize, findStandardSize, MOST_BLEED_MM, type PageSize } from './pageSize.ts';
+import { findPageSize, MOST_BLEED_MM, type PageSize } from './pageSize.ts';
 
 /** How large the pages of a book are, and the cells for them. */
 export interface BookFormat {

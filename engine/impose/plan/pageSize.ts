@@ -1,6 +1,12 @@
-import { SIZE_MATCH_TOL_MM, sameSize } from '../../../app/shared/impose/bookSizes.ts';
+import {
+  bookSizes,
+  findStandardSize,
+  type NamedSize,
+  SIZE_MATCH_TOL_MM,
+  sameSize,
+} from '../../../app/shared/impose/bookSizes.ts';
 import type { Area, Extent, ImposeDetect, ImposeEnginePreset } from '../../../app/shared/impose/imposeCommand.ts';
-import { least, standardSizes } from '../../copies/standardSizes.ts';
+import { least } from '../../copies/fitPage.ts';
 import type { BookPage } from '../book.ts';
 import { centredIn, edgesAround, wholeOf } from './areas.ts';
 
@@ -40,17 +46,6 @@ export function findPageSize(page: BookPage, preset: ImposeEnginePreset['trim'])
     : { code: 'fallback', ...asItIs, isUnknown: true };
 }
 
-interface NamedSize extends Extent {
-  name: string;
-}
-
-/** As the page lies. */
-export function findStandardSize(page: Extent): NamedSize | undefined {
-  return least(bookSizes(), (size) =>
-    sameSize(page, size) ? Math.abs(page.w - size.w) + Math.abs(page.h - size.h) : undefined,
-  );
-}
-
 /** One with the same edge all around. */
 function standardSizeWithin(page: Extent): NamedSize | undefined {
   return least(bookSizes(), (size) => {
@@ -58,12 +53,6 @@ function standardSizeWithin(page: Extent): NamedSize | undefined {
     const isBleed = edge > SIZE_MATCH_TOL_MM && edge <= MOST_BLEED_MM + SIZE_MATCH_TOL_MM / 2;
     return isBleed && sameSize(page, withBleed(size, edge)) ? edge : undefined;
   });
-}
-
-function* bookSizes(): Generator<NamedSize, void> {
-  for (const { key, width, height, isSheet } of standardSizes()) {
-    if (!isSheet) yield { name: key, w: width, h: height };
-  }
 }
 
 const withBleed = ({ w, h }: Extent, bleed: number): Extent => ({ w: w + 2 * bleed, h: h + 2 * bleed });

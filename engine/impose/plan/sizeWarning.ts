@@ -1,3 +1,4 @@
+import { findStandardSize } from '../../../app/shared/impose/bookSizes.ts';
 import type {
   Extent,
   ImposeEnginePreset,
@@ -8,7 +9,6 @@ import { turnedExtent } from './areas.ts';
 import type { BookFormat } from './bookFormat.ts';
 import { layCells, sheetOf } from './cellBlock.ts';
 import { growthInto, hasShapeOf } from './pageFit.ts';
-import { findStandardSize } from './pageSize.ts';
 
 /** Asks what becomes of pages whose size nobody knows, with all that helps to decide. */
 export function askForSize(format: BookFormat, page: Extent, preset: ImposeEnginePreset): ImposeWarning {
