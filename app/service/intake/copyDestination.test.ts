@@ -14,7 +14,7 @@ test('tells what stands at the path, and creates the folder only when asked', as
   expect(await checkCopyDest(folder)).toEqual({ status: 'missing' });
   expect(await createCopyDest(` ${folder} `)).toEqual({ status: 'ok' });
   expect(await checkCopyDest(file)).toEqual({ status: 'not_dir' });
-  expect(await createCopyDest(join(file, 'below'))).toMatchObject({ status: 'error', error: 'enotdir' });
+  expect(await createCopyDest(join(file, 'below'))).toMatchObject({ status: 'error', error: 'not_dir' });
 });
 
 test('failures become short codes', () => {

@@ -33,6 +33,7 @@ export async function createCopyDest(path: string): Promise<CopyDestStatus> {
 const ERROR_CODES: Readonly<Record<string, string>> = {
   ETIMEDOUT: 'access_timeout',
   ENOENT: 'not_found',
+  ENOTDIR: 'not_dir',
   EACCES: 'no_permission',
   EPERM: 'no_permission',
   ENOSPC: 'no_space',
