@@ -42,7 +42,7 @@ it('sums up each step, and dims what a switched-off one makes useless without fo
 });
 
 it('leads to what is missing, and creates a folder only when it is told to', async () => {
-  const question = '#stgIntakeFolderQuestion';
+  const question = '#folderQuestion';
   await type('stgIntakePrintCopyPath', '//rip/hot'.replaceAll('/', '\\'));
   await click('[data-tab=inspect]');
   await click('#stgIntakeSave');
@@ -78,10 +78,10 @@ it('leads to what is missing, and creates a folder only when it is told to', asy
 });
 
 it('shows the same tab in the new language, with the saved values', async () => {
-  mkdirSync(folder('impose'));
+  mkdirSync(folder('books'));
   await click('#intakeSettingsBtn');
   await click('.tab[data-tab=export]');
-  await type('stgIntakeImposePath', folder('impose'));
+  await type('stgIntakeImposePath', folder('books'));
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
   await shows('#intakeSettingsModal .tab.active', '書き出し1/4 オン');
   expect(await run(`document.getElementById('stgIntakeImposePath').value`)).toBe('');

@@ -11,6 +11,15 @@ export interface FileDrop {
 
 /** Takes files that are dropped on the element. */
 export function takeDroppedFiles(target: HTMLElement, { message, accepts, onFiles }: FileDrop): void {
+  coverWhileDragging(target, message, (files) => {
+    if (files.length === 0) return;
+    const taken = files.filter(({ name }) => accepts(name));
+    onFiles(taken.map((file) => window.qk.getPathForFile(file)).filter(Boolean));
+  });
+}
+
+/** The same for who wants to know of every file. */
+export function coverWhileDragging(target: HTMLElement, message: () => string, onDrop: (files: File[]) => void): void {
   let cover: HTMLElement | null = null;
   const show = (on: boolean) => {
     if (on && cover?.isConnected) return; // A list that is drawn again takes the cover away.
@@ -26,13 +35,7 @@ export function takeDroppedFiles(target: HTMLElement, { message, accepts, onFile
     onLeave: () => show(false),
     onDrop: (files) => {
       show(false);
-      if (files.length === 0) return;
-      onFiles(
-        files
-          .filter(({ name }) => accepts(name))
-          .map((file) => window.qk.getPathForFile(file))
-          .filter(Boolean),
-      );
+      onDrop(files);
     },
   });
 }

@@ -91,6 +91,6 @@ export function stack(...fields: Markup[]): Markup {
 }
 
 /** For what is on or off at once, and not only when a window is saved. */
-export function toggle(name: string, label: string, { checked = false, disabled = false } = {}): Markup {
-  return html`<label class="imp-switch"><input type="checkbox" name="${name}" ${checked && 'checked'} ${disabled && 'disabled'}><i></i>${label && html`<span>${label}</span>`}</label>`;
+export function toggle(id: string, label: string, { checked = false, disabled = false } = {}): Markup {
+  return html`<label class="imp-switch"><input type="checkbox" id="${id}" ${checked && 'checked'} ${disabled && 'disabled'}><i></i>${label && html`<span>${label}</span>`}</label>`;
 }

@@ -1,4 +1,5 @@
 import { build, Markup } from '../../../widgets/markup.ts';
+import { putInOrder } from '../../../widgets/putInOrder.ts';
 import { bindQuantity } from '../../../widgets/quantity.ts';
 import { letRowsBeMoved } from '../../../widgets/rowOrder.ts';
 
@@ -245,17 +246,6 @@ const uuidOf = (row: HTMLElement) => row.dataset['uuid'] ?? '';
 const boxOf = (row: HTMLElement) => row.querySelector<HTMLInputElement>('[type=checkbox]')!;
 const quantityOf = (row: HTMLElement) => row.querySelector<HTMLInputElement>(QUANTITY);
 const controlsOf = (row: HTMLElement) => [row, ...row.querySelectorAll<HTMLElement>('input, button')];
-
-/** Makes these the children of the list. Those that stand right stay untouched, and keep the focus. */
-function putInOrder(list: HTMLElement, children: readonly HTMLElement[]): void {
-  const wanted = new Set<Element>(children);
-  for (const child of [...list.children]) if (!wanted.has(child)) child.remove();
-  let next = list.firstElementChild;
-  for (const child of children) {
-    if (child === next) next = next.nextElementSibling;
-    else list.insertBefore(child, next);
-  }
-}
 
 function goTo(control: HTMLElement): void {
   control.focus();

@@ -1,7 +1,6 @@
 import type { OutlinePathStatus } from '../../../../../shared/channels/index.ts';
 import { t } from '../../../../i18nRenderer.ts';
-import { choose } from '../../../../widgets/choose.ts';
-import { html } from '../../../../widgets/markup.ts';
+import { askAboutPath } from '../../common/folderQuestion.ts';
 import { askAboutFolder } from '../askAboutFolder.ts';
 import { copyErrorText } from '../copyErrorText.ts';
 
@@ -32,9 +31,12 @@ export async function findFault(
     }
     case 'missing': {
       const title = t(`intakeSettings.${folder}MissingTitle`);
-      const answer = await ask(title, path, t('intakeSettings.printCopyMissingBody'), {
-        save: t('intakeSettings.printCopySaveAnyway'),
-        create: t('intakeSettings.printCopyCreate'),
+      const answer = await askAboutPath({
+        title,
+        path,
+        body: t('intakeSettings.printCopyMissingBody'),
+        answers: { save: t('intakeSettings.printCopySaveAnyway'), create: t('intakeSettings.printCopyCreate') },
+        cancel: t('intakeSettings.cancel'),
       });
       if (answer === 'create') return create(path);
       return answer === 'save' ? null : {};
@@ -42,7 +44,8 @@ export async function findFault(
     case 'error': {
       const title = t(`intakeSettings.${folder}UnreachableTitle`);
       const body = t('intakeSettings.printCopyUnreachableBody', { why: copyErrorText(found.error) });
-      const answer = await ask(title, path, body, { save: t('intakeSettings.printCopySaveAnyway') });
+      const answers = { save: t('intakeSettings.printCopySaveAnyway') };
+      const answer = await askAboutPath({ title, path, body, answers, cancel: t('intakeSettings.cancel') });
       return answer === 'save' ? null : {};
     }
   }
@@ -53,20 +56,4 @@ async function create(path: string): Promise<FolderFault | null> {
   if (made.status === 'ok') return null;
   const why = copyErrorText(made.status === 'error' ? made.error : made.status);
   return { message: t('intakeSettings.printCopyCreateFailed', { why }) };
-}
-
-/** About a folder that can't be used as it is. */
-function ask<Answer extends string>(
-  title: string,
-  path: string,
-  body: string,
-  answers: Readonly<Record<Answer, string>>,
-) {
-  return choose({
-    id: 'stgIntakeFolderQuestion',
-    title,
-    body: html`<code class="lines">${path}</code><p class="lines">${body}</p>`,
-    answers,
-    cancel: t('intakeSettings.cancel'),
-  });
 }

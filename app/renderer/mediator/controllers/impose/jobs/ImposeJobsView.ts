@@ -5,9 +5,14 @@ import type {
   ImposeJobDetail,
   ImposeJobSummary,
 } from '../../../../../shared/impose/imposeJobs.ts';
+import { t } from '../../../../i18nRenderer.ts';
+import { coverWhileDragging } from '../../../../widgets/fileDrop.ts';
 import { build, html } from '../../../../widgets/markup.ts';
+import { showFailure } from '../../../../widgets/message.ts';
 import type { ImposeMediator } from '../ImposeMediator.ts';
 import type { ImposeTab } from '../ImposeTab.ts';
+import { addDropped } from './addFiles.ts';
+import { exportJob } from './exportJob.ts';
 import { JobList } from './JobList.ts';
 import { OutputStage } from './stage/OutputStage.ts';
 import { JobSummary } from './summary/JobSummary.ts';
@@ -28,6 +33,7 @@ export class ImposeJobsView implements ImposeTab {
   readonly summary = new JobSummary(this);
   /** Of the latest request for a detail: whichever answer comes last, that one counts. */
   #request = 0;
+  #isExporting = false;
   #resizeTimer: ReturnType<typeof setTimeout> | undefined;
   readonly #resizes = new ResizeObserver(() => {
     clearTimeout(this.#resizeTimer);
@@ -50,6 +56,8 @@ export class ImposeJobsView implements ImposeTab {
     const pane = build(html`<div class="imp-pane imp-work"></div>`);
     const stage = this.stage.build();
     pane.append(this.list.build(), stage, this.summary.build());
+    const message = () => t('impose.jobs.dropCover', { name: this.workPresetName });
+    coverWhileDragging(pane, message, (files) => void addDropped(this, files));
     this.#resizes.disconnect();
     this.#resizes.observe(stage);
     return pane;
@@ -111,7 +119,28 @@ export class ImposeJobsView implements ImposeTab {
     this.#renderJob();
   }
 
-  async exportJob(_mode: ExportMode): Promise<void> {}
+  async remove(id: string): Promise<void> {
+    await window.qk.invoke('impose:jobs:remove', id); // A job that runs stays.
+    await this.impose.refreshState();
+  }
+
+  /** Of the preset that new files get. */
+  get workPresetName(): string {
+    return this.impose.presetById(this.impose.workPresetId)?.name ?? '';
+  }
+
+  /** One at a time: a double click must not print a book twice. */
+  async exportJob(mode: ExportMode): Promise<void> {
+    if (!this.selectedId || this.#isExporting) return;
+    this.#isExporting = true;
+    try {
+      await exportJob(this, this.selectedId, mode);
+    } catch (error) {
+      showFailure(t('impose.side.savePdf'), error);
+    } finally {
+      this.#isExporting = false;
+    }
+  }
 
   #renderJob(): void {
     this.stage.render();

@@ -1,0 +1,105 @@
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { makePdf } from '../engine/testing/makePdf.ts';
+import { perMM } from './shared/units.ts';
+import { TestApplication } from './testApplication.ts';
+import { pageOf } from './testPage.ts';
+
+const application = new TestApplication();
+const { run, text, click, shows } = pageOf(application);
+const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
+const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
+
+/** Four pages of A4. */
+const writeBook = (path: string) => makePdf(path, ...Array(4).fill({ size: [210 * perMM, 297 * perMM] }));
+
+/** Each as name and state, from top to bottom. */
+const jobs = () =>
+  run(`[...document.querySelectorAll('.imp-job')].map((job) =>
+  job.querySelector('.cut').textContent + ': ' + job.querySelector('.imp-badge').textContent)`);
+const selected = () => text('.imp-job.sel .cut');
+
+beforeAll(async () => {
+  application.saveSettings({ language: { lang: 'en' } });
+  await application.startForTools();
+  await soon(async () => {
+    await click('[data-menu=impose]');
+    expect(await text('.imp-tab.on')).toBe('Jobs');
+  });
+});
+afterAll(() => application.remove());
+
+it('imposes books that are dropped anywhere on the jobs tab, and leaves out what is none', async () => {
+  await shows('.imp-drop.big span', 'Preset: A4 perfect · Indigo A3');
+  const names = ['one.pdf', 'two.PDF', 'three.pdf'];
+  const books = names.map((name) => writeBook(inUserData(name)));
+  const pictures = ['a.png', 'b.png'].map((name) => inUserData(name));
+  for (const picture of pictures) writeFileSync(picture, '');
+
+  await application.drop(pictures, '.imp-stage');
+  await shows('.notice:last-child', 'Only PDF files can be added.');
+  await application.drop([pictures[0]!, ...books, pictures[1]!], '.imp-stage');
+  await shows('.notice:last-child', 'Added 3 file(s) — left out 2 non-PDF file(s).');
+  await soon(async () => expect(await jobs()).toEqual(['three.pdf: Imposed', 'two.PDF: Imposed', 'one.pdf: Imposed']));
+  expect(await selected()).toBe('one.pdf');
+  expect(await run(`document.querySelector('.imp-pane .drop-over')`)).toBeNull();
+});
+
+it('leads through the list by mouse and keys', async () => {
+  await click('[data-filter=stopped]');
+  expect(await text('.imp-joblist')).toBe('No jobs yet.');
+  await click('[data-filter=all]');
+  await run(`document.querySelector('.imp-job.sel').focus()`);
+  await application.press('ArrowUp', 'Enter');
+  await soon(async () => expect(await selected()).toBe('two.PDF'));
+
+  await application.press('Delete');
+  await soon(async () => expect(await jobs()).toEqual(['three.pdf: Imposed', 'one.pdf: Imposed']));
+  expect(await selected()).toBeUndefined();
+  await click('.imp-job:last-child .imp-job-x');
+  await soon(async () => expect(await jobs()).toEqual(['three.pdf: Imposed']));
+});
+
+it('watches a folder once it is there, and never touches what the user is typing', async () => {
+  const type = (value: string) =>
+    run(
+      `imposeAutoFolder.value = ${JSON.stringify(value)}; imposeAutoFolder.dispatchEvent(new Event('input', { bubbles: true }))`,
+    );
+  const badge = '#imposeAutoStatus .imp-badge';
+  await click('[data-tab=auto]');
+  await shows(badge, 'Off');
+  await click('#imposeAutoWatch');
+  await click('#imposeAutoSave');
+  await shows(
+    '.notice:last-child',
+    'Set a watched folder (or the impose folder in Intake Processing Settings > Export)',
+  );
+  await type('books');
+  await click('#imposeAutoSave');
+  await shows('.notice:last-child', 'The watched folder must be a folder on a drive (C:\\… or \\\\server\\…)');
+
+  await type(inUserData('books'));
+  await click('#imposeAutoSave');
+  await shows('#folderQuestion header', "The watched folder doesn't exist×");
+  await application.press('Escape');
+  expect(await text('#imposeAutoUnsaved')).toBe('Unsaved changes');
+  await click('#imposeAutoSave');
+  await shows('#folderQuestion header', "The watched folder doesn't exist×");
+  await application.press('Enter'); // Creates it.
+  await shows(badge, 'Watching');
+  await soon(() => expect(readdirSync(inUserData('books')).sort()).toEqual(['Perfect', 'Saddle', 'Single', 'Spiral']));
+
+  // It looks like a cover, and waits for a person.
+  writeBook(inUserData('books', 'Saddle', 'cover.pdf'));
+  await run('imposeAutoFolder.focus(); imposeAutoFolder.setSelectionRange(1, 3)');
+  await application.press('x');
+  await shows('[data-kind=saddle] .imp-badge.warn', '1 waiting');
+  expect(await run('[imposeAutoFolder.value[1], imposeAutoFolder.selectionStart, imposeAutoUnsaved.hidden]')).toEqual([
+    'x',
+    2,
+    false,
+  ]);
+  await click('[data-tab=jobs]');
+  await soon(async () => expect(await jobs()).toEqual(['cover.pdf: Warning 1', 'three.pdf: Imposed']));
+});
