@@ -4,6 +4,7 @@ import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as mupdf from 'mupdf';
 import { afterAll, expect, test, vi } from 'vitest';
+import { koreanPdf } from '../../../engine/testing/koreanPdf.ts';
 import { makeZip } from '../../../engine/testing/makeZip.ts';
 import { SmallPdf } from '../../../engine/testing/SmallPdf.ts';
 import { utcStamp } from '../../shared/intake/localTime.ts';
@@ -17,6 +18,7 @@ const inUserData = (name: string) => join(runtime().userDataDir, name);
 const savePath = inUserData('customers');
 const printCopyPath = inUserData('print');
 const imposePath = inUserData('impose');
+const outlinePath = inUserData('outlines');
 
 const web = new WebServiceStandIn();
 let application: ChildProcess;
@@ -39,8 +41,9 @@ const fullDisk = `
 
 async function startApplication(env: NodeJS.ProcessEnv = {}): Promise<void> {
   const connections = web.heard('QK.IDENTITY').length;
-  const folders = { savePath, printCopyPath, imposePath };
-  application = startIntakeProcess({ QK_WEB_SERVICE: web.setting, ...env }, { ...folders, imposeSend: true });
+  const folders = { savePath, printCopyPath, imposePath, outlinePath };
+  const wanted = { imposeSend: true, outlineCopy: true };
+  application = startIntakeProcess({ QK_WEB_SERVICE: web.setting, ...env }, { ...folders, ...wanted });
   await vi.waitFor(() => expect(web.heard('QK.IDENTITY').length).toBeGreaterThan(connections), { timeout: 20_000 });
 }
 
@@ -71,11 +74,13 @@ interface Design {
   /** What has to be printed of it. */
   printed?: string;
   isDamaged?: true;
+  /** It has text, which can become outlines. */
+  hasText?: true;
 }
 
 /** What customers send, in turn. */
 const designs: Design[] = [
-  { name: '명함.pdf', content: pdf(2), printed: '명함_2p.pdf' },
+  { name: '명함.pdf', content: koreanPdf('김하나 대표'), printed: '명함_1p.pdf', hasText: true },
   { name: '로고.png', content: Buffer.from('a logo') },
   { name: '스케치.jpg', content: Buffer.from('a sketch') },
   { name: '사진.jpg', content: Buffer.from('a photograph') },
@@ -134,6 +139,14 @@ async function processed(uploads: readonly Upload[]): Promise<void> {
   await vi.waitFor(check, { timeout: 120_000, interval: 100 });
 }
 
+/** Outline copies are made when there is nothing else to do, and not right after a start. */
+async function outlined(): Promise<void> {
+  await askIntakeProcess(application, 'applyOutlineSettings');
+  const check = async () =>
+    expect(await askIntakeProcess(application, 'intakeOutlineStatus')).toMatchObject({ active: false, queued: 0 });
+  await vi.waitFor(check, { timeout: 60_000, interval: 100 });
+}
+
 /** Every file below a folder but the reports, by its name alone. */
 function filesBelow(folder: string): Map<string, Buffer> {
   const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(
@@ -147,6 +160,7 @@ function filesBelow(folder: string): Map<string, Buffer> {
 test('a day in a shop: nothing is lost, nothing comes twice, and nobody learns who the customers are', async () => {
   await web.open();
   mkdirSync(imposePath);
+  mkdirSync(outlinePath);
   await startApplication({ NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fullDisk)}` });
   const morning = customers.slice(0, 4).flatMap(submit);
   for (const { announcement } of morning) web.announceIntakeFile(announcement);
@@ -169,6 +183,7 @@ test('a day in a shop: nothing is lost, nothing comes twice, and nobody learns w
   await askIntakeProcess(application, 'retryPrintCopyNow');
   await askIntakeProcess(application, 'retryImposeSendNow');
   await processed(evening);
+  await outlined();
 
   const uploads = [...morning, ...missed, ...evening];
   expect(uploads).toHaveLength(50);
@@ -179,6 +194,9 @@ test('a day in a shop: nothing is lost, nothing comes twice, and nobody learns w
   expect([...printed.keys()].sort()).toEqual(toPrint.map(({ printed }) => printed).sort());
   const booklets = toPrint.filter(({ isBooklet }) => isBooklet).map(({ printed }) => printed!);
   expect([...imposed.keys()].sort()).toEqual(booklets.flatMap((name) => [name, `${name}.qk.json`]).sort());
+  const withText = toPrint.filter(({ hasText }) => hasText).map(({ printed }) => printed!);
+  const outlines = withText.map((name) => name.replace('.pdf', '_아웃라인.pdf')).sort();
+  await vi.waitFor(() => expect([...filesBelow(outlinePath).keys()].sort()).toEqual(outlines), 10_000); // The last comes.
   for (const [name, content] of [...printed, ...imposed]) {
     if (name.endsWith('.pdf')) expect(content.equals(received.get(name)!), name).toBe(true);
   }

@@ -1,8 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import { join } from 'node:path';
-import * as mupdf from 'mupdf';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { koreanPdf } from '../../../../engine/testing/koreanPdf.ts';
 import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { OutlineStatus } from '../../../shared/intake/outlineCopies.ts';
@@ -52,23 +51,10 @@ async function inspected(file: string) {
   return { order: order, toOutline, recordPath };
 }
 
-function writeKorean(path: string): void {
-  const file = createRequire(import.meta.url).resolve(
-    '@expo-google-fonts/noto-sans-kr/400Regular/NotoSansKR_400Regular.ttf',
-  );
-  const font = new mupdf.Font('Noto', readFileSync(file));
-  const letters = Array.from('한글 스티커', (letter) => font.encodeCharacter(letter).toString(16).padStart(4, '0'));
-  const pdf = new mupdf.PDFDocument();
-  const content = `BT /K 20 Tf 10 40 Td <${letters.join('')}> Tj ET`;
-  pdf.insertPage(-1, pdf.addPage([0, 0, 200, 100], 0, { Font: { K: pdf.addFont(font) } }, content));
-  pdf.subsetFonts();
-  writeFileSync(path, pdf.saveToBuffer('').asUint8Array());
-}
-
 const outlineOf = async (file: string) => (await stage.core.results.load('S1'))?.files[file]?.jobs.outline;
 
 test('a copy is told of wherever its file is, and takes the place of one that had pages with text', async () => {
-  writeKorean(join(folder, 'a.pdf'));
+  writeFileSync(join(folder, 'a.pdf'), koreanPdf('한글 스티커'));
   const { order, toOutline, recordPath } = await inspected('a.pdf');
   const old = join(folder, 'a_아웃라인_일부.pdf');
   writeFileSync(old, 'old');

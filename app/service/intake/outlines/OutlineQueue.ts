@@ -231,7 +231,7 @@ export class OutlineQueue {
       .make(this.#inputOf(item), output, meta, (progress) => void this.#tell(meta, { type: 'progress', progress }))
       .catch((): OutlineResult => ({ status: 'failed', code: 'unexpected' }));
     if (this.#isStopped) {
-      await rm(output, { force: true });
+      await remove(output);
       item.state = 'queued';
       return;
     }
@@ -246,7 +246,7 @@ export class OutlineQueue {
       return this.#end([item], { type: 'done', result, waitMs, attempts: 0, startedAt, endedAt });
     }
     Object.assign(item, { state: 'made', result, endedAt, nextAt: endedAt });
-    if (await this.#save()) await rm(this.#inputOf(item), { force: true });
+    if (await this.#save()) await remove(this.#inputOf(item));
   }
 
   async #deliver(item: OutlineItem, dest: string): Promise<void> {
@@ -345,14 +345,13 @@ export class OutlineQueue {
     const wanted = new Set(items.map((item) => (item.result ? this.#outputOf(item) : this.#inputOf(item))));
     for (const name of await readdir(this.#workFolder).catch(() => [])) {
       const path = join(this.#workFolder, name);
-      if (!wanted.has(path)) await rm(path, { recursive: true, force: true }).catch(() => undefined); // Next time.
+      if (!wanted.has(path)) await remove(path);
     }
   }
 
   async #removeFiles(item: OutlineItem): Promise<void> {
-    for (const path of [this.#inputOf(item), this.#outputOf(item)]) {
-      await rm(path, { force: true }).catch(() => undefined); // The next start tries again.
-    }
+    await remove(this.#inputOf(item));
+    await remove(this.#outputOf(item));
   }
 
   #inputOf({ id }: OutlineItem): string {
@@ -370,6 +369,11 @@ export class OutlineQueue {
   get #path(): string {
     return join(this.owner.folder, 'pending.json');
   }
+}
+
+/** What somebody holds open goes at the next start. */
+async function remove(path: string): Promise<void> {
+  await rm(path, { force: true }).catch(() => undefined);
 }
 
 const sameFile = (wanted: Wanted) => (item: Wanted) =>
