@@ -32,6 +32,7 @@ export class ImposeMediator extends ScreenMediator {
     presets: new ImposePresetsView(this),
     auto: new ImposeAutoView(this),
   };
+  #announcedLists = 0;
   #workPresetId: string | null = null;
   /** Null as long as the engine has not answered. */
   #engineDoesCreep: boolean | null = null;
@@ -89,14 +90,17 @@ export class ImposeMediator extends ScreenMediator {
 
   /** To be called after each action that changes jobs or presets. */
   async refreshState(): Promise<void> {
+    const lists = this.#announcedLists;
     const state = await window.qk.invoke('impose:state');
     if (!state) return;
     this.presets = state.presets;
     this.defaultId = state.defaultId;
-    await this.#takeJobs(state.jobs);
+    // A list that was announced meanwhile may be newer than the answer.
+    await this.#takeJobs(lists === this.#announcedLists ? state.jobs : this.jobs);
   }
 
   async respondToImposeJobsChanged({ jobs }: Notifications['ImposeJobsChanged']): Promise<void> {
+    this.#announcedLists += 1;
     if (this.active) await this.#takeJobs(jobs);
     else this.jobs = jobs;
   }

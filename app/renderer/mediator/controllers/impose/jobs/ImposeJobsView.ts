@@ -81,6 +81,7 @@ export class ImposeJobsView implements ImposeTab {
     if (id !== this.selectedId) {
       void this.summary.closePanel({ keep: true, render: false });
       this.selectedId = id;
+      this.detail = null; // What is still on the screen of the other job must not change this one.
       this.sheetNo = null;
     }
     await this.loadDetail();
