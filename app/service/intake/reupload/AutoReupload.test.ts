@@ -90,6 +90,13 @@ test('the customer is asked once for all files that are no good, when the last o
   await becomes({ state: 'waiting', code: 'incomplete', missing: 1 });
   expect(asked()).toEqual([]);
 
+  // What goes on with outline copies changes nothing in that.
+  await application.reupload.run(submitId);
+  const questions = web.requests.length;
+  await application.core.results.patchJob(submitId, 'broken.pdf', 'outline', { state: 'running' });
+  await application.reupload.run(submitId);
+  expect(web.requests).toHaveLength(questions);
+
   const skipped = [{ content_code: late.content_code, reason: 'notified' }];
   web.answerNext('auto_send', 200, { ok: true, code: 'sent', sent: [broken.content_code], skipped });
   await late.arrive();

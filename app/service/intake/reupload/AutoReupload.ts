@@ -9,7 +9,15 @@ import type { InspectSummaries } from '../summary/InspectSummaries.ts';
 import { fields, list } from '../summary/shapes.ts';
 import { type AutoReuploadStatus, type FailedRequest, isFinal } from './AutoReuploadStatus.ts';
 import type { postReuploadApi, ReuploadAnswer } from './postReuploadApi.ts';
-import { classifyResponse, decideWithServer, evaluateLocal, filesOf, STALE_MS } from './reuploadRules.ts';
+import {
+  classifyResponse,
+  decideWithServer,
+  evaluateLocal,
+  filesOf,
+  isToJudge,
+  lastStepEnded,
+  STALE_MS,
+} from './reuploadRules.ts';
 
 const TIMES = {
   /** The end of one step often brings the next. */
@@ -29,6 +37,8 @@ export class AutoReupload {
   readonly #judgements = new KeyedQueue();
   /** Submissions of which the web service lacks some inspections: the paths of these. */
   readonly #deferred = new Map<string, readonly string[]>();
+  /** When the last step had ended of those that were judged: until the next one, nothing new is to be found. */
+  readonly #judged = new Map<string, number>();
   #tick: NodeJS.Timeout | undefined;
   #isStopped = false;
 
@@ -39,7 +49,11 @@ export class AutoReupload {
     private readonly times = TIMES,
   ) {
     core.afterChange.submission = (key) => this.soon(key);
-    summaries.afterSend = (submitId) => this.soon(intakeKey(submitId));
+    summaries.afterSend = (submitId) => {
+      const key = intakeKey(submitId);
+      this.#judged.delete(key);
+      this.soon(key);
+    };
   }
 
   /** Judges a submission when it has been quiet for a moment. */
@@ -73,6 +87,7 @@ export class AutoReupload {
       try {
         await this.#judge(key, isStart);
       } catch (error) {
+        this.#judged.delete(key);
         this.core.logger.warn('[AutoReupload] 판단 실패:', { key, error: messageOf(error) });
       }
     });
@@ -80,8 +95,11 @@ export class AutoReupload {
 
   async #judge(key: string, isStart: boolean): Promise<void> {
     const result = this.#isStopped ? null : await this.core.results.load(key);
-    if (!result || isFinal(result.autoReupload)) return;
-    if (result.autoReupload?.state === 'retry' && !isStart) return;
+    if (!result || (result.autoReupload?.state === 'retry' && !isStart)) return;
+    if (!isToJudge(result)) return void this.#deferred.delete(key);
+    const lastStep = lastStepEnded(result);
+    if (this.#judged.get(key) === lastStep && !isStart) return;
+    this.#judged.set(key, lastStep);
 
     const records = await this.#inspectionsOf(result);
     const isSending = (path: string) => this.summaries.isSending(path);
@@ -90,9 +108,7 @@ export class AutoReupload {
     switch (decision.action) {
       case 'none':
         // Who waited for something waits no more.
-        if (decision.why === 'no_target' && result.autoReupload) await this.#skip(result, 'no_target');
-        return;
-      case 'wait':
+        if (result.autoReupload) await this.#skip(result, 'no_target');
         return;
       case 'stale':
         return this.#skip(result, 'stale');
@@ -114,7 +130,7 @@ export class AutoReupload {
   async #askWebService(result: Readonly<IntakeResultRecord>, candidates: readonly string[]): Promise<void> {
     const qk_id = await this.core.qkId();
     const submit_id = result.submit_id!;
-    if (!qk_id) return;
+    if (!qk_id) return void this.#judged.delete(result.key);
 
     const submission = await this.ask({ action: 'submit_codes', qk_id, submit_id });
     if (classifyResponse(submission) !== 'ok') return this.#fail(result, submission, { action: 'submit_codes' });

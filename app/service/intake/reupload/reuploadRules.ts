@@ -1,4 +1,5 @@
 /** Whether the web service is to ask a customer for new files, and for which. */
+import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { type InspectResult, inspectLevel } from '../../../shared/intake/inspection.ts';
 import { normalizeUtc } from '../../../shared/intake/localTime.ts';
 import { mainJobs } from '../jobs/resultEntries.ts';
@@ -14,16 +15,32 @@ export const STALE_MS = 48 * 3_600_000;
 /** Of one request; the web service refuses more. */
 const MAX_CODES = 20;
 
+type Result = Readonly<IntakeResultRecord>;
+
+/** Whether there is something to decide: all files of a submission are done, and nothing was decided yet. */
+export function isToJudge(result: Result): boolean {
+  const files = filesOf(result);
+  return Boolean(
+    !isDirectIntake(result.intake) &&
+      result.submit_id &&
+      !isFinal(result.autoReupload) &&
+      files.length > 0 &&
+      files.every(isComplete),
+  );
+}
+
+/** In ms since 1970. Outline copies, which may be made hours later, are no step here. */
+export function lastStepEnded(result: Result): number {
+  const ends = filesOf(result).flatMap(({ jobs }) => mainJobs(jobs).map(({ endedAt }) => endedAt ?? 0));
+  return ends.reduce((last, end) => Math.max(last, end), 0);
+}
+
 export type LocalDecision =
-  | { action: 'none'; why: 'direct' | 'no_submit_id' | 'final' | 'empty' | 'no_target' }
-  /** Until all files are done. */
-  | { action: 'wait' }
+  | { action: 'none' }
   | { action: 'stale' }
   /** The web service does not know yet what is wrong with these files: paths of their inspections. */
   | { action: 'defer'; pending: string[] }
   | { action: 'ask'; candidates: string[] };
-
-type Result = Readonly<IntakeResultRecord>;
 
 export interface Findings {
   /** The inspections of the submission's files, by their paths. */
@@ -32,18 +49,11 @@ export interface Findings {
   isSending(recordPath: string): boolean;
 }
 
-/** What this computer knows by itself. */
+/** What this computer knows by itself of a submission whose files are done. */
 export function evaluateLocal(result: Result, { records, isSending }: Findings, now: number): LocalDecision {
-  if (result.intake.source === 'direct') return { action: 'none', why: 'direct' };
-  if (!result.submit_id) return { action: 'none', why: 'no_submit_id' };
-  if (isFinal(result.autoReupload)) return { action: 'none', why: 'final' };
-  const files = filesOf(result);
-  if (files.length === 0) return { action: 'none', why: 'empty' };
-  if (!files.every(isComplete)) return { action: 'wait' };
-
   const candidates = new Set<string>();
   const pending = new Set<string>();
-  for (const { content_code, record: path } of files) {
+  for (const { content_code, record: path } of filesOf(result)) {
     const record = path && records.get(path);
     if (!content_code || !record || !isCustomersFault(record)) continue;
     const summary = isSending(path) ? 'pending' : summaryStatus(record);
@@ -51,7 +61,7 @@ export function evaluateLocal(result: Result, { records, isSending }: Findings, 
     if (summary === 'pending') pending.add(path);
     candidates.add(content_code);
   }
-  if (candidates.size === 0) return { action: 'none', why: 'no_target' };
+  if (candidates.size === 0) return { action: 'none' };
   if (isStale(result.intake.submitted_at, now)) return { action: 'stale' };
   if (pending.size > 0) return { action: 'defer', pending: [...pending] };
   return { action: 'ask', candidates: [...candidates] };
