@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { runtime } from '../../base/runtime.ts';
@@ -86,11 +95,14 @@ test.each([
   mkdirSync(out);
   for (const name of [left, 'a.pdf.qk.json']) writeFileSync(join(out, name), content);
 
+  renameSync(out, `${out} away`); // After the restart, the share takes a while to be connected.
   queue = newQueue();
   queue.start();
   await queue.retryNow();
+  renameSync(`${out} away`, out);
+  await queue.retryNow();
   queue.stop();
-  expect(outcomes).toMatchObject([{ status: 'ok', name: 'a.pdf' }]);
+  expect(outcomes).toMatchObject([{ error: 'not_found' }, { status: 'ok', name: 'a.pdf' }]);
   expect(readdirSync(out)).toEqual(['a.pdf', 'a.pdf.qk.json']);
   expect(readFileSync(join(out, 'a.pdf'), 'utf8')).toBe('a.pdf');
 });

@@ -157,7 +157,9 @@ export class PrintCopyQueue {
   async #tryAgain(destination: string, item: PrintCopyItem, now: number): Promise<RetryOutcome> {
     if (!destination) return { status: 'failed', error: 'off', final: true, attempts: item.attempts };
     const attempts = item.attempts + 1;
+    let hasBegun = false;
     const begins = (dest: string) => {
+      hasBegun = true;
       item.begun = dest;
       return this.#save();
     };
@@ -165,7 +167,7 @@ export class PrintCopyQueue {
       const delivery = { ...this.#deliveryOf(item), begun: item.begun, begins };
       return { status: 'ok', ...(await deliverCopy(destination, delivery)), attempts };
     } catch (failure) {
-      delete item.begun; // A failure leaves nothing there.
+      if (hasBegun) delete item.begun; // It leaves nothing there; a folder out of reach may still hold an earlier copy.
       const error = copyErrorCode(failure);
       const final = error === 'source_missing' || now - item.firstAt >= MAX_AGE_MS;
       return { status: 'failed', error, final, attempts };

@@ -64,10 +64,8 @@ export class OutlineCopies {
         },
         make: async (input, output, { deadlineS }, onProgress) => {
           const { outlineGateWorkers } = await core.settings();
-          return this.#engine.make({
-            ...{ input, output, deadline_s: deadlineS, gate_workers: outlineGateWorkers },
-            onProgress,
-          });
+          const gate_workers = outlineGateWorkers;
+          return this.#engine.make({ input, output, deadline_s: deadlineS, gate_workers, onProgress });
         },
         isBusy: () => core.jobs.busy,
         heard: (file, event) => this.#heard(file, event),
@@ -129,7 +127,12 @@ export class OutlineCopies {
         const { substitute, deadlineS } = file;
         this.#chip.notePartial(file, null);
         await this.#patch(file, {
-          ...{ state: 'queued', queuedAt: Date.now(), startedAt: null, endedAt: null, phase: null, progress: null },
+          state: 'queued',
+          queuedAt: Date.now(),
+          startedAt: null,
+          endedAt: null,
+          phase: null,
+          progress: null,
           summary: { substitute, deadlineS },
         });
         break;
@@ -138,7 +141,10 @@ export class OutlineCopies {
         this.#written = { key: '', at: 0 };
         this.#chip.showProgress(null, null);
         await this.#patch(file, {
-          ...{ state: 'running', startedAt: Date.now(), phase: null, progress: null },
+          state: 'running',
+          startedAt: Date.now(),
+          phase: null,
+          progress: null,
           summary: { waitMs: event.waitMs },
         });
         break;
@@ -206,7 +212,9 @@ export class OutlineCopies {
       ?.loadSettings('impose_auto')
       .catch(() => null);
     const conflict = outlinePathConflict(dir, {
-      ...{ savePath, printCopyPath, imposePath },
+      savePath,
+      printCopyPath,
+      imposePath,
       imposeWatch: imposition?.folder ?? '',
       imposeSingle: imposition?.singleFolder ?? '',
     });

@@ -277,7 +277,9 @@ export class OutlineQueue {
     };
     // No other step gives such names: the customer's folder needs no lock, which would hold up all others.
     return deliverCopy(destDir ?? (dest || meta.folder), {
-      ...{ src: this.#outputOf(item), name, begun },
+      src: this.#outputOf(item),
+      name,
+      begun,
       begins: async (dest) => {
         item.begun = dest;
         await this.#save();
