@@ -1,3 +1,4 @@
+import type { FinalCopy } from './fixStages.ts';
 import type { IntakeRowRef } from './orderRow.ts';
 
 /** What is done to one received file, step by step. */
@@ -51,7 +52,7 @@ export interface IntakeJob {
   summary: JobSummary | null;
 }
 
-/** What came out of a job: each kind has fields of its own, and later steps add theirs. */
+/** What came out of a job, where its kind doesn't matter; `JobSummaries` has the fields of each kind. */
 export interface JobSummary {
   /** Of an inspected file or an archive. */
   level?: string;
@@ -59,7 +60,7 @@ export interface JobSummary {
   status?: string;
   code?: string | null;
   /** The one copy that holds all fixes of a file. */
-  final?: { path?: string; exists?: boolean; [field: string]: unknown } | null;
+  final?: Partial<FinalCopy> | null;
   /** Whether a fix went into that copy, and under which name. */
   inFinal?: boolean;
   finalName?: string | null;

@@ -144,7 +144,7 @@ function namedSize(w: number, h: number): string {
 }
 
 /** "8절지" is shown as "8절". */
-function paperDisplayName(name: string): string {
+export function paperDisplayName(name: string): string {
   return name.endsWith('절지') ? name.slice(0, -1) : name;
 }
 

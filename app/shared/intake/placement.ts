@@ -100,7 +100,8 @@ export function placementItem(placement: PlacementSummary): string | null {
   }
 }
 
-function monthDay(date: string | undefined): string {
+/** "3/7" of '2026-03-07'; "?" of anything else. */
+export function monthDay(date: string | undefined): string {
   const [, month, day] = /^\d{4}-(\d\d)-(\d\d)$/.exec(date ?? '') ?? [];
   return month && day ? `${Number(month)}/${Number(day)}` : '?';
 }

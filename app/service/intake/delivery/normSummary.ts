@@ -1,7 +1,8 @@
 import type { NormalizedCopy } from '../../../shared/intake/copyCommands.ts';
+import type { NormSummary } from '../../../shared/intake/jobSummaries.ts';
 
 /** What the screens tell of fitted pages: the most frequent size first. */
-export function normJobSummary({ status, code, sizes = {}, changed, nonstandard }: NormalizedCopy) {
+export function normJobSummary({ status, code, sizes = {}, changed, nonstandard }: NormalizedCopy): NormSummary {
   if (status === 'failed') return { status, code };
   return {
     status,

@@ -1,4 +1,4 @@
-import { isUnderWay, levelOf, madeFinalCopy } from '../jobs/outcomes.ts';
+import { isUnderWay, levelOf, madeFinalCopy } from '../../../shared/intake/outcomes.ts';
 import { type IntakeResultEntry, mainJobs } from '../jobs/resultEntries.ts';
 import type { DirectBatch } from '../jobs/resultRecord.ts';
 

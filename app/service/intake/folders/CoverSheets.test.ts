@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { makePdf } from '../../../../engine/testing/makePdf.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import { intakeStage } from '../intakeStage.ts';
-import { isUnderWay } from '../jobs/outcomes.ts';
+import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 import { changeFolderLines, readFolderLines } from '../records/folderLines.ts';
 import { runPythonConvert } from '../runPythonConvert.ts';
 import { CoverSheets } from './CoverSheets.ts';

@@ -12,12 +12,19 @@ import {
   type OrderPaper,
 } from '../../../shared/intake/inspection.ts';
 import type { EndedState } from '../../../shared/intake/intakeJobs.ts';
+import type {
+  ColourSummary,
+  FontSummary,
+  InspectSummary,
+  StructureSummary,
+  Type3RgbSummary,
+} from '../../../shared/intake/jobSummaries.ts';
 import type { Type3RgbFix } from '../../../shared/intake/spot2cmykCommand.ts';
 
 const MOST_LISTED_PAGES = 40;
 
-export function inspectJobSummary(result: InspectResult) {
-  if (!result.ok) return { level: 'caution', code: 'inspect_failed', reason: result.error ?? null } as const;
+export function inspectJobSummary(result: InspectResult): Partial<InspectSummary> {
+  if (!result.ok) return { level: 'caution', code: 'inspect_failed', reason: result.error ?? null };
   const get = findingByCode(result.findings);
   const has = (code: IntakeCode) => get(code) !== undefined;
   const notPdf = get('not_pdf');
@@ -129,13 +136,13 @@ function imagesPartial(images: ImageCheck | undefined) {
   };
 }
 
-export interface StageOutcome {
+export interface StageOutcome<Summary> {
   state: EndedState;
-  summary: Record<string, unknown>;
+  summary: Partial<Summary>;
 }
 
 /** `finalName` is that of the fixed copy, if the stage went into it. */
-export function structfixJobSummary(struct: StructureStage, finalName: string | null): StageOutcome {
+export function structfixJobSummary(struct: StructureStage, finalName: string | null): StageOutcome<StructureSummary> {
   const { annots_failed, hidden_layer_failed, type3_failed, verify, fixes = [], actions = [] } = struct;
   return ended(struct, {
     fixes,
@@ -169,7 +176,7 @@ function type3FailedSummary({ code, why, where = [], bad = 0 }: NonNullable<Stru
   return { code, ...(why && { why }), ...(where.length > 0 && { where: where.slice(0, 6) }), ...(bad > 0 && { bad }) };
 }
 
-export function fontfixJobSummary(fontfix: FontStage, finalName: string | null): StageOutcome {
+export function fontfixJobSummary(fontfix: FontStage, finalName: string | null): StageOutcome<FontSummary> {
   const { counts, substituted = false } = fontfix;
   const summary = { counts: counts ?? null, unfixed: counts?.unfixed ?? 0, substituted };
   const outcome = ended(fontfix, { ...summary, ...inFinal(fontfix, finalName) });
@@ -177,7 +184,7 @@ export function fontfixJobSummary(fontfix: FontStage, finalName: string | null):
   return fontfix.status === 'partial' ? { ...outcome, state: 'done' } : outcome;
 }
 
-export function spotJobSummary(spot: ColourStage, finalName: string | null): StageOutcome {
+export function spotJobSummary(spot: ColourStage, finalName: string | null): StageOutcome<ColourSummary> {
   const { converted = [], excluded = [], skipped = [], spot_on = true, type3_rgb } = spot;
   return ended(spot, {
     converted,
@@ -189,7 +196,7 @@ export function spotJobSummary(spot: ColourStage, finalName: string | null): Sta
   });
 }
 
-function type3RgbSummary({ status, ...fix }: NonNullable<ColourStage['type3_rgb']>) {
+function type3RgbSummary({ status, ...fix }: NonNullable<ColourStage['type3_rgb']>): Type3RgbSummary {
   const known: Partial<Type3RgbFix> = fix;
   const { found = 0, fixed = 0, unfixed = 0, method = null, profile = null, code = null, colors = [] } = known;
   return {
@@ -223,7 +230,7 @@ const CODES: Partial<Record<StageResult['status'], string>> = {
   exists: 'exists',
 };
 
-function ended({ status, code, reason }: StageResult, summary: Record<string, unknown>): StageOutcome {
+function ended<Summary extends object>({ status, code, reason }: StageResult, summary: Summary) {
   return {
     state: STATES[status] ?? 'failed',
     summary: { status, code: code ?? CODES[status] ?? null, ...summary, reason: reason ?? null },

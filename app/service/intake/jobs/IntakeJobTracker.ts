@@ -7,7 +7,7 @@ import type {
   JobSummary,
 } from '../../../shared/intake/intakeJobs.ts';
 import { summarizeBatch } from './batchSummary.ts';
-import { isUnderWay } from './outcomes.ts';
+import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 
 /** Least time between two snapshots when nothing but progress was made. */
 const THROTTLE_MS = 500;

@@ -1,5 +1,5 @@
 import type { IntakeBatchSummary, IntakeJob, JobSummary } from '../../../shared/intake/intakeJobs.ts';
-import { isUnderWay, levelOf, madeFinalCopy } from './outcomes.ts';
+import { isUnderWay, levelOf, madeFinalCopy } from '../../../shared/intake/outcomes.ts';
 
 interface FileOutcome {
   finished: boolean;

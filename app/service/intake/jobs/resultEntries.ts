@@ -1,6 +1,6 @@
 import { type IntakeJob, type IntakeJobKind, type IntakeRef, JOB_KINDS } from '../../../shared/intake/intakeJobs.ts';
 import type { IntakeResultJob } from '../../../shared/intake/intakeResults.ts';
-import { isUnderWay } from './outcomes.ts';
+import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 import {
   type IntakeResultRecord,
   type ResultFile,

@@ -3,7 +3,7 @@ import type { IntakeJob, IntakeJobKind, IntakeRef, JobSummary } from '../../../s
 import type { ResultProgress, ResultState } from '../../../shared/intake/intakeResults.ts';
 import type { AutoReuploadStatus } from '../reupload/AutoReuploadStatus.ts';
 import type { JobEvent } from './IntakeJobTracker.ts';
-import { isUnderWay } from './outcomes.ts';
+import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 
 /** What became of a submission's files, or of a batch that the user put in by hand. */
 export interface IntakeResultRecord {

@@ -1,5 +1,5 @@
 import type { IntakeResultSummary, ResultState } from '../../../shared/intake/intakeResults.ts';
-import { isUnderWay, levelOf, madeFinalCopy } from './outcomes.ts';
+import { isUnderWay, levelOf, madeFinalCopy } from '../../../shared/intake/outcomes.ts';
 import { summarizeOutline } from './outlineSummary.ts';
 import { type IntakeResultEntry, mainJobs } from './resultEntries.ts';
 import type { ResultJobs } from './resultRecord.ts';

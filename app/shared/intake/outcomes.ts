@@ -1,5 +1,5 @@
-import type { JobSummary } from '../../../shared/intake/intakeJobs.ts';
-import type { ResultState } from '../../../shared/intake/intakeResults.ts';
+import type { JobSummary } from './intakeJobs.ts';
+import type { ResultState } from './intakeResults.ts';
 
 type Outcome = JobSummary | null | undefined;
 

@@ -1,0 +1,168 @@
+/** What an inspection found, in a fixed order: what keeps a file from being printed comes first. */
+import { aiCreatorVersion, aiFormatName } from '../../../../../shared/intake/aiFormat.ts';
+import type { EarlierFile, InspectSummary, OrderPaperSummary } from '../../../../../shared/intake/jobSummaries.ts';
+import { mmLength, paperDisplayName, paperLabel } from '../../../../../shared/intake/orderPaper.ts';
+import { pageList, pctText, shortName } from '../../../../../shared/intake/textPieces.ts';
+import { t } from '../../../../i18nRenderer.ts';
+import { joined } from '../progress/chipView.ts';
+import { textOfCode } from '../progress/jobTexts.ts';
+import type { MendedFile } from './MendedFile.ts';
+import { inBrackets, type Pieces, type ResultPiece, say, type Tone } from './ResultPiece.ts';
+
+type Found = Partial<InspectSummary>;
+
+export function inspectPieces(found: Found, file: MendedFile): Pieces {
+  return [
+    ...verdictPieces(found),
+    ...unreadablePieces(found),
+    ...pagePieces(found),
+    ...imagePieces(found),
+    count('contentTail', found.contentTail),
+    uncheckedImagesPiece(found),
+    found.encrypted && say(encryptionText(found, file)),
+    ...layerPieces(found, file),
+    found.illustrator && illustratorPiece(found.illustrator, file),
+    count('printAnnots', found.printAnnots),
+    count('printWidgets', found.printWidgets),
+    count(file.outlined ? 'type3Outlined' : 'type3Fonts', found.type3Fonts),
+    count('fonts', found.fonts, null),
+    count('typeError', found.typeErrors, 'lv-danger') || count('typeMismatch', found.typeMismatch, null),
+    found.spotRisk && say('spotRisk', {}, 'lv-caution'),
+    count('sizes', found.sizes, found.sizesLevel === 'info' ? 'lv-info' : null),
+    found.orderPaper && orderPaperPiece(found.orderPaper),
+    found.sameFile && sameFilePiece(found.sameFile),
+    found.timeout && say('inspectTimeout'),
+    found.incomplete && say('inspectIncomplete', { phases: phaseNames(found.incomplete) }, 'lv-caution'),
+    (found.level === 'ok' || found.level === 'note') && { text: t('intakeJobs.level.ok') },
+  ];
+}
+
+/** Nothing for a count of 0. */
+function count(name: string, count = 0, tone: Tone | null = 'lv-caution'): ResultPiece | false {
+  return count > 0 && say(name, { count }, tone ?? undefined);
+}
+
+function verdictPieces({ level }: Found): Pieces {
+  if (level === 'danger') return [{ text: t('intakeJobs.level.danger'), tone: 'lv-danger' }];
+  return [level === 'caution' && { text: t('intakeJobs.level.caution'), tone: 'lv-caution' }];
+}
+
+function unreadablePieces({ notPdf, aiLegacy, aiNoPdf, aiSuspect }: Found): Pieces {
+  return [
+    notPdf && say(notPdf.zeroFilled ? 'zeroFilled' : 'notPdf', {}, 'lv-danger'),
+    aiLegacy && say('aiLegacy', {}, 'lv-danger'),
+    aiNoPdf && say('aiNoPdf', {}, 'lv-danger'),
+    aiSuspect && say('aiSuspect', {}, 'lv-caution'),
+  ];
+}
+
+function pagePieces({ damagedPages, structure, openFailed, pageCountMismatch, ...found }: Found): Pieces {
+  const { orphanRefs = 0, orphanRefsMinor = 0 } = found;
+  return [
+    count('damagedPages', damagedPages, 'lv-danger') || (structure && say('structure', {}, 'lv-danger')),
+    openFailed && say('openFailed', {}, 'lv-danger'),
+    pageCountMismatch && say('pageCountMismatch', {}, 'lv-danger'),
+    orphanRefs > 0 ? say('orphanRefs', {}, 'lv-caution') : orphanRefsMinor > 0 && say('orphanRefsMinor', {}, 'muted'),
+  ];
+}
+
+function imagePieces(found: Found): Pieces {
+  const { imageGraded, imagePages = [], missingImagePages = [], imageDamagePages = [], repaired } = found;
+  const { imageDamagePct: pct = 0 } = found;
+  const repair = repaired && say('repaired', {}, 'lv-caution');
+  // Earlier versions took damaged pictures for a part of the repaired structure.
+  if (!imageGraded) return [imagePages.length > 0 ? damagedImages(imagePages) : repair];
+  return [
+    missingImagePages.length > 0 && say('imageMissing', { pages: firstPages(missingImagePages) }, 'lv-danger'),
+    imageDamagePages.length > 0 &&
+      (pct > 0
+        ? say('imageDamagedPct', { pages: firstPages(imageDamagePages), pct: pctText(pct) }, 'lv-caution')
+        : damagedImages(imageDamagePages)),
+    repair,
+  ];
+}
+
+const damagedImages = (pages: readonly number[]) => say('imageDamaged', { pages: firstPages(pages) }, 'lv-caution');
+
+/** "p2, 5, 9 …" */
+function firstPages(pages: readonly number[]): string {
+  return `p${pages.slice(0, 3).join(', ')}${pages.length > 3 ? ' …' : ''}`;
+}
+
+function uncheckedImagesPiece({ imagePages = [], imagesPartial }: Found): ResultPiece | false {
+  if (!imagesPartial || imagePages.length > 0) return false;
+  const { checked, total, unsupported, notReached } = imagesPartial;
+  const reasons = [count('imagesUnsupported', unsupported), count('imagesNotReached', notReached)];
+  const why = reasons.flatMap((reason) => (reason ? reason.text : [])).join(', ');
+  const { text } = say('imagesPartial', { checked, total });
+  return { text: why ? `${text}: ${why}` : text, tone: 'muted' };
+}
+
+function encryptionText({ encrypted }: Found, file: MendedFile): string {
+  if (encrypted === 'open') return 'encryptedOpen';
+  return file.hasMended('permissions_removed') ? 'encryptedEditFixed' : 'encryptedEdit';
+}
+
+function layerPieces({ type3Rgb, printerMarks, hiddenLayers, aiPdfSibling }: Found, file: MendedFile): Pieces {
+  const layersText = () => {
+    if (file.hasMended('hidden_layers_removed')) return 'hiddenLayersRemoved';
+    if (!hiddenLayers?.count) return 'hiddenLayersComplex';
+    return aiPdfSibling ? 'hiddenLayersNotSent' : 'hiddenLayers';
+  };
+  return [
+    count(file.outlined ? 'type3RgbOutlined' : 'type3Rgb', type3Rgb),
+    printerMarks && say('printerMarks', {}, 'muted'),
+    hiddenLayers && say(layersText(), { count: hiddenLayers.count }, 'lv-caution'),
+    aiPdfSibling && say('aiPdfSibling', {}, 'muted'),
+  ];
+}
+
+function illustratorPiece({ format, creator }: NonNullable<Found['illustrator']>, { jobs }: MendedFile): ResultPiece {
+  const name = aiFormatName(format, t('intakeJobs.aiFormat.cc2020'));
+  const version = aiCreatorVersion(creator);
+  const parts = [name && say('aiFormatPart', { name }).text, version && say('aiCreatorPart', { version }).text];
+  const isAi = /\.ai$/i.test((jobs.download ?? jobs.inspect)?.file ?? '');
+  const { text } = say(isAi ? 'illustratorAi' : 'illustratorPdf');
+  return { text: text + inBrackets(parts.filter(Boolean).join(', ')), tone: 'muted' };
+}
+
+function orderPaperPiece(ordered: OrderPaperSummary): ResultPiece {
+  const { name, w, h, sides, status, level, scalePct = 0, ratioDiffers, partial, pages = [] } = ordered;
+  if (status !== 'differ') {
+    const size = `${mmLength(w)}×${mmLength(h)}`;
+    const side = { double: 'intakeJobs.result.paperDouble', single: 'intakeJobs.result.paperSingle' };
+    const paper = name ? `${paperDisplayName(name)} ${size}` : size;
+    return { text: joined(paper, sides && t(side[sides])), tone: 'muted' };
+  }
+  const { fileSize = '', fileW = 0, fileH = 0 } = ordered;
+  const file = paperLabel({ name: fileSize, w: fileW, h: fileH });
+  const text = (name: string, values?: Readonly<Record<string, unknown>>) => say(name, values).text;
+  return {
+    text: joined(
+      text('paperDiffer', { paper: paperLabel({ name, w, h }), file }),
+      scalePct > 100 && text('paperScaleUp', { pct: scalePct }),
+      scalePct > 0 && scalePct < 100 && text('paperScaleDown', { pct: scalePct }),
+      ratioDiffers === true && text('paperRatio'),
+      partial === true && (pages.length > 0 ? text('paperPages', { pages: pageList(pages) }) : text('paperSomePages')),
+    ),
+    tone: level === 'info' ? 'lv-info' : 'lv-caution',
+  };
+}
+
+function sameFilePiece({ name, time, date, kind, where }: EarlierFile): ResultPiece {
+  const values = {
+    time: where && date ? `${date} ${time}` : time,
+    where: where && t(`intakeJobs.result.sameFileWhere.${where}`),
+  };
+  const received = kind === 'submitted' ? 'sameFileSubmitted' : 'sameFileReceived';
+  const when = time
+    ? say(where ? `${received}In` : received, values).text
+    : where
+      ? say('sameFileIn', values).text
+      : '';
+  return { text: say('sameFile', { name: shortName(name), when }).text.trimEnd(), tone: 'lv-caution' };
+}
+
+function phaseNames(phases: readonly string[]): string {
+  return phases.map((phase) => textOfCode('intakeJobs.phase', phase, phase)).join(', ');
+}
