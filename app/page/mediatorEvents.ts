@@ -1,3 +1,6 @@
+import { type JobChanges, JobSnapshots } from '../shared/intake/jobChanges.ts';
+import { request } from './application.ts';
+
 interface BusEvent {
   event: string;
   data: unknown;
@@ -11,9 +14,14 @@ let unbind: (() => void) | null = null;
  */
 export function onMediatorEvent(callback: (event: BusEvent) => void): () => void {
   if (unbind) return unbind;
+  const jobs = new JobSnapshots(
+    () => request('intake:jobs:snapshot'),
+    (data) => callback({ event: 'IntakeJobStatus', data }),
+  );
   const relay = (payload: unknown) => {
     const { event, eventName, data } = payload as { event?: string; eventName?: string; data?: unknown };
-    callback({ event: event ?? eventName ?? '', data });
+    if (event === 'IntakeJobStatus') jobs.hear(data as JobChanges);
+    else callback({ event: event ?? eventName ?? '', data });
   };
   const stops = ['mediator:event', 'mediator:notify'].map((channel) => hostPage.on(channel, relay));
   unbind = () => {

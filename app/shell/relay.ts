@@ -1,6 +1,7 @@
 import { APP_ORIGIN, originOf } from '../shared/address.ts';
 import { messageOf } from '../shared/errors.ts';
 import type { IntakeJobSnapshot } from '../shared/intake/intakeJobs.ts';
+import { changesSince } from '../shared/intake/jobChanges.ts';
 import { reacceptFields } from '../shared/intake/orderRow.ts';
 import type { ShellContext, Views } from './context.ts';
 
@@ -14,13 +15,22 @@ export function relayNotifications(
   { host, bus, stage }: ShellContext,
   views: Pick<Views, 'showIntakeProgress' | 'pushIntakeResultChanged' | 'forwardDirectChanged'>,
 ): void {
+  let lastSnapshot: IntakeJobSnapshot | null = null;
+  const forWindows = (event: string, data: unknown) => {
+    if (event !== 'IntakeJobStatus') return data;
+    const snapshot = data as IntakeJobSnapshot;
+    const changes = changesSince(lastSnapshot, snapshot);
+    lastSnapshot = snapshot;
+    return changes;
+  };
   bus.follow((event, data) => {
     if (event === 'IntakeJobStatus') views.showIntakeProgress(data as IntakeJobSnapshot);
+    const payload = { event, data: forWindows(event, data) };
     for (const { page } of host.windows()) {
       // Windows can show pages of the web service too; the shop's events are none of their business.
       if (originOf(page.url) !== APP_ORIGIN) continue;
       try {
-        page.send('mediator:event', { event, data });
+        page.send('mediator:event', payload);
       } catch (error) {
         // Not every value can travel to a page; whoever raised the event goes on all the same.
         console.error(`[Shell] ${event} did not reach the window: ${messageOf(error)}`);

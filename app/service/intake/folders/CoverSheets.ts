@@ -8,10 +8,10 @@ import {
 } from '../../../shared/intake/coverSheet.ts';
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { doubiraFileName } from '../../../shared/intake/madeNames.ts';
+import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 import type { IntakeFileRef } from '../../../shared/intake/receivedFile.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 import { recordIntakeDoubiraLine } from '../records/folderLines.ts';
 import type { ReceivedFile } from '../steps.ts';
 import { doubiraInputs } from './doubiraInputs.ts';

@@ -1,5 +1,5 @@
-import type { IntakeCore } from '../IntakeCore.ts';
 import { isUnderWay } from '../../../shared/intake/outcomes.ts';
+import type { IntakeCore } from '../IntakeCore.ts';
 import type { ResultJobs } from '../jobs/resultRecord.ts';
 import { intakeResultKey } from '../records/keys.ts';
 import type { SubmissionFile } from './pdfSibling.ts';

@@ -6,8 +6,8 @@ import type {
   IntakeJobSnapshot,
   JobSummary,
 } from '../../../shared/intake/intakeJobs.ts';
-import { summarizeBatch } from './batchSummary.ts';
 import { isUnderWay } from '../../../shared/intake/outcomes.ts';
+import { summarizeBatch } from './batchSummary.ts';
 
 /** Least time between two snapshots when nothing but progress was made. */
 const THROTTLE_MS = 500;
@@ -39,7 +39,8 @@ interface Listeners {
  */
 export class IntakeJobTracker {
   readonly #listeners: Listeners;
-  readonly #jobs = new Map<string, IntakeJob>();
+  /** A change puts a new record in the place of the old one: snapshots share those that stay. */
+  readonly #jobs = new Map<string, Readonly<IntakeJob>>();
   #lastJob = 0;
   #lastBatchNumber = 0;
   #lastSnapshot = 0;
@@ -81,44 +82,38 @@ export class IntakeJobTracker {
       endedAt: null,
       summary: null,
     };
-    this.#jobs.set(id, job);
     this.#underWay += 1;
-    this.#changed('add', job);
+    this.#change('add', job);
     return id;
   }
 
   start(id: string, phase: string | null = null): void {
     const job = this.#unended(id);
     if (!job) return;
-    Object.assign(job, { state: 'running', startedAt: Date.now(), phase, progress: null });
-    this.#changed('start', job);
+    this.#change('start', { ...job, state: 'running', startedAt: Date.now(), phase, progress: null });
   }
 
   /** The numbers come from the engine as they are: without a total nothing can be said. */
   progress(id: string, phase: string | null | undefined, done: unknown, total: unknown): void {
     const job = this.#jobs.get(id);
     if (job?.state !== 'running') return;
-    if (phase) job.phase = phase;
     const known = Number.isFinite(total) && (total as number) > 0;
-    job.progress = known ? { done: Number(done) || 0, total: total as number } : null;
+    const progress = known ? { done: Number(done) || 0, total: total as number } : null;
+    this.#jobs.set(id, { ...job, phase: phase || job.phase, progress });
     this.#sendWithin(Math.max(THROTTLE_MS, coalesceMs(this.#jobs.size)));
   }
 
   update(id: string, fields: JobFields): void {
     const job = this.#jobs.get(id);
-    if (!job) return;
-    correct(job, fields);
-    this.#changed('update', job);
+    if (job) this.#change('update', corrected(job, fields));
   }
 
   finish(id: string, state: EndedState, summary?: JobSummary | null, fields: JobFields = {}): void {
     const job = this.#unended(id);
     if (!job) return;
-    correct(job, fields);
-    this.#end(job, state, summary);
-    job.startedAt ??= job.endedAt;
     this.#underWay -= 1;
-    this.#changed('finish', job);
+    const ended = endedJob(corrected(job, fields), state, summary);
+    this.#change('finish', { ...ended, startedAt: ended.startedAt ?? ended.endedAt });
     this.#endBatchSoon();
   }
 
@@ -126,8 +121,7 @@ export class IntakeJobTracker {
   refinish(id: string, state: EndedState, summary?: JobSummary | null): boolean {
     const job = this.#jobs.get(id);
     if (!job || isUnderWay(job.state)) return false;
-    this.#end(job, state, summary);
-    this.#changed('finish', job);
+    this.#change('finish', endedJob(job, state, summary));
     return true;
   }
 
@@ -137,7 +131,7 @@ export class IntakeJobTracker {
     if (!job) return;
     this.#jobs.delete(id);
     if (isUnderWay(job.state)) this.#underWay -= 1;
-    this.#changed('drop', job);
+    this.#tell('drop', job);
     this.#endBatchSoon();
   }
 
@@ -164,25 +158,19 @@ export class IntakeJobTracker {
   }
 
   snapshot(): IntakeJobSnapshot {
-    const jobs = [...this.#jobs.values()];
     return {
       seq: ++this.#lastSnapshot,
       at: Date.now(),
       active: this.#batch !== null,
       batch: this.#batch && { ...this.#batch, ...this.#summaryOf(this.#batch.id) },
       lastBatch: this.#ended,
-      jobs: jobs.map(copyOf),
+      jobs: [...this.#jobs.values()],
     };
   }
 
   #unended(id: string): IntakeJob | null {
     const job = this.#jobs.get(id);
     return job && isUnderWay(job.state) ? job : null;
-  }
-
-  #end(job: IntakeJob, state: EndedState, summary: JobSummary | null | undefined): void {
-    Object.assign(job, { state, endedAt: Date.now(), phase: null, progress: null });
-    correct(job, { summary });
   }
 
   #summaryOf(batchId: string) {
@@ -207,7 +195,12 @@ export class IntakeJobTracker {
     });
   }
 
-  #changed(event: JobEvent, job: IntakeJob): void {
+  #change(event: JobEvent, job: IntakeJob): void {
+    this.#jobs.set(job.id, job);
+    this.#tell(event, job);
+  }
+
+  #tell(event: JobEvent, job: IntakeJob): void {
     try {
       this.#listeners.onChange?.(event, copyOf(job));
     } catch {
@@ -240,9 +233,13 @@ export class IntakeJobTracker {
   }
 }
 
-function correct(job: IntakeJob, { summary, ...fields }: JobFields): void {
-  Object.assign(job, fields);
-  if (summary) job.summary = { ...job.summary, ...summary };
+function corrected(job: IntakeJob, { summary, ...fields }: JobFields): IntakeJob {
+  return { ...job, ...fields, summary: summary ? { ...job.summary, ...summary } : job.summary };
+}
+
+function endedJob(job: IntakeJob, state: EndedState, summary: JobSummary | null | undefined): IntakeJob {
+  const ended = { ...job, state, endedAt: Date.now(), phase: null, progress: null };
+  return summary ? corrected(ended, { summary }) : ended;
 }
 
 function copyOf(job: IntakeJob): IntakeJob {

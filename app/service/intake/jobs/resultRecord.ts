@@ -1,9 +1,9 @@
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import type { IntakeJob, IntakeJobKind, IntakeRef, JobSummary } from '../../../shared/intake/intakeJobs.ts';
 import type { ResultProgress, ResultState } from '../../../shared/intake/intakeResults.ts';
+import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 import type { AutoReuploadStatus } from '../reupload/AutoReuploadStatus.ts';
 import type { JobEvent } from './IntakeJobTracker.ts';
-import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 
 /** What became of a submission's files, or of a batch that the user put in by hand. */
 export interface IntakeResultRecord {

@@ -3,6 +3,7 @@ import type { NormSummary, ReceivedSummary } from '../../../../../shared/intake/
 import { monthDay } from '../../../../../shared/intake/placement.ts';
 import { thousands } from '../../../../../shared/intake/textPieces.ts';
 import { t } from '../../../../i18nRenderer.ts';
+import { copyErrorText } from '../copyErrorText.ts';
 import { textOfCode } from '../progress/jobTexts.ts';
 import type { FileJob } from './fileRows.ts';
 import { type Pieces, type ResultPiece, say, type Tone } from './ResultPiece.ts';
@@ -24,7 +25,7 @@ function printCopyPiece(
 
 /** Why a copy did not arrive. */
 export function copyError(error: string | null | undefined): string {
-  return error ? textOfCode('intakeJobs.copyErr', error, error) : t('intakeJobs.code.unknown');
+  return error ? copyErrorText(error) : t('intakeJobs.code.unknown');
 }
 
 function normPieces(norm: NormSummary | undefined): Pieces {
