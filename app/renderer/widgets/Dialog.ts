@@ -78,6 +78,17 @@ export class Dialog {
     this.element.remove();
   }
 
+  /** The hint stands in the tooltip. */
+  setTitle(title: string, hint = ''): void {
+    const [header, frame] = [this.element.querySelector('header'), this.element.querySelector('[role=dialog]')];
+    const text = header?.querySelector<HTMLElement>('.cut');
+    if (text) {
+      text.textContent = title;
+      text.title = hint;
+    }
+    frame?.setAttribute('aria-label', title);
+  }
+
   get tab(): string {
     return this.element.querySelector<HTMLElement>('.tab.active')?.dataset['tab'] ?? '';
   }
@@ -148,7 +159,7 @@ function markupOf({ id, title, lead, body, buttons, small, plain }: DialogParts)
   return html`
     <div class="cover" id="${id}">
       <div class="window ${small && 'small'}" role="dialog" aria-modal="true" aria-label="${title}">
-        ${!plain && html`<header>${title}${close}${lead}</header>`}
+        ${!plain && html`<header><span class="cut">${title}</span>${close}${lead}</header>`}
         ${!(body instanceof Markup) && html`<div class="tabs" role="tablist">${body.map(tabButton)}</div>`}
         <div class="window-body">${body instanceof Markup ? body : body.map(tabPage)}</div>
         <footer>${buttons}</footer>

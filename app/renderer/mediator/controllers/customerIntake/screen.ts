@@ -2,12 +2,14 @@ import type { Screen } from '../../Screen.ts';
 import { DirectIntakeMediator } from './direct/DirectIntakeMediator.ts';
 import { CustomerIntakeMediator } from './entry/CustomerIntakeMediator.ts';
 import { IntakeSettingsMediator } from './settings/IntakeSettingsMediator.ts';
+import { IntakeJobsMediator } from './progress/IntakeJobsMediator.ts';
 
 declare module '../../Controllers.ts' {
   interface Controllers {
     customerIntakeMediator: CustomerIntakeMediator;
     directIntakeMediator: DirectIntakeMediator;
     intakeSettingsMediator: IntakeSettingsMediator;
+    intakeJobsMediator: IntakeJobsMediator;
   }
 }
 
@@ -17,6 +19,7 @@ export const customerIntake: Screen = {
     customerIntakeMediator: CustomerIntakeMediator,
     directIntakeMediator: DirectIntakeMediator,
     intakeSettingsMediator: IntakeSettingsMediator,
+    intakeJobsMediator: IntakeJobsMediator,
   },
   view: {
     enter: ({ customerIntakeMediator }) => customerIntakeMediator.enter(),
