@@ -1,8 +1,8 @@
 import type { Screen } from '../../Screen.ts';
 import { DirectIntakeMediator } from './direct/DirectIntakeMediator.ts';
 import { CustomerIntakeMediator } from './entry/CustomerIntakeMediator.ts';
-import { IntakeSettingsMediator } from './settings/IntakeSettingsMediator.ts';
 import { IntakeJobsMediator } from './progress/IntakeJobsMediator.ts';
+import { IntakeSettingsMediator } from './settings/IntakeSettingsMediator.ts';
 
 declare module '../../Controllers.ts' {
   interface Controllers {

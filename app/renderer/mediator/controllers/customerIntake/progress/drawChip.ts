@@ -7,7 +7,7 @@ export function drawChip(chip: HTMLElement, view: ChipView | null): void {
   chip.classList.toggle('hidden', view === null);
   if (!view) return;
   if (chip.childElementCount === 0) {
-    const parts = html`<div><i></i><span class="cut"></span><span class="partial"></span><span class="outline"></span></div>`;
+    const parts = html`<div><i></i><span class="cut"></span><span class="partial"></span><span class="outline"><i class="ring"></i><span class="cut"></span></span></div>`;
     chip.append(...build(parts).children);
     chip.ariaLive = 'polite';
   }
@@ -15,10 +15,12 @@ export function drawChip(chip: HTMLElement, view: ChipView | null): void {
   for (const state of ['running', 'done', 'alert']) chip.classList.toggle(state, state === cls);
   chip.classList.toggle('wide', Boolean(partial || outline));
   chip.title = t(mode === 'outline' ? 'intakeJobs.chip.outlineTitle' : 'intakeJobs.chip.title');
-  const [mark, ...texts] = chip.children as HTMLCollectionOf<HTMLElement>;
+  const [mark, ...places] = chip.children as HTMLCollectionOf<HTMLElement>;
   mark!.className = { running: 'ring', done: 'dot done', alert: 'dot stop' }[cls];
   for (const [index, text] of [label, partial, outline].entries()) {
-    texts[index]!.hidden = text === '';
-    if (texts[index]!.textContent !== text) texts[index]!.textContent = text;
+    const place = places[index]!;
+    const line = place.querySelector('span') ?? place;
+    place.hidden = text === '';
+    if (line.textContent !== text) line.textContent = text;
   }
 }

@@ -16,10 +16,10 @@ export function resultRow(row: IntakeFileRow): Markup {
   return html`
     <div class="result-row ${frame} ${row.child && 'child'}" data-key="${row.key}">
       <div class="result-name">${originTags(row)}<span class="cut" title="${path || file}">${row.child && '↳ '}${file}</span></div>
+      ${actionButtons(row)}
       <div class="stages">${jobsOf(row).map(stageBadge)}</div>
       <p class="result-text">${pieces}</p>
       ${fittedPages(row)}
-      ${actionButtons(row)}
     </div>`;
 }
 
