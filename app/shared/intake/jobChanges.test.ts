@@ -33,14 +33,16 @@ test('a page puts every snapshot together from what has changed', () => {
 });
 
 test('a page that has missed something asks for the whole, until it knows the latest', async () => {
-  const { page, told, answers } = createPage([null, snapshot(2, a, b), second]);
+  const last = snapshot(5, c);
+  const { page, told, answers } = createPage([null, second, last]);
   page.hear(changesSince(first, second)); // It was loaded after the first; and nobody answers.
   await expect.poll(() => answers.length).toBe(2);
+  await Promise.resolve();
   expect(told).toEqual([]);
 
   page.hear(changesSince(second, third));
-  await expect.poll(() => answers.length).toBe(0);
-  expect(told.map(({ seq }) => seq)).toEqual([2, 2]);
+  page.hear(changesSince(third, last)); // The answer is on its way, and may be older.
+  await expect.poll(() => told).toEqual([second, last]);
 });
 
 test('a job that only a whole snapshot knew does not stay', async () => {

@@ -25,8 +25,9 @@ export function changesSince(before: IntakeJobSnapshot | null, { jobs, ...now }:
 export class JobSnapshots {
   readonly #jobs = new Map<string, IntakeJob>();
   #seq = 0;
-  #lastHeard = 0;
   #isAsking = false;
+  /** Of the last snapshot that was told of while the whole was on its way. */
+  #missed = 0;
 
   constructor(
     /** The whole snapshot, for a page that has missed something: it may have been loaded just now. */
@@ -35,17 +36,17 @@ export class JobSnapshots {
   ) {}
 
   hear({ after, changed, dropped, count, ...snapshot }: JobChanges): void {
-    this.#lastHeard = snapshot.seq;
-    if (after > this.#seq) return void this.#catchUp();
+    if (this.#isAsking || after > this.#seq) return void this.#catchUp(snapshot.seq);
     for (const id of dropped) this.#jobs.delete(id);
     for (const job of changed) this.#jobs.set(job.id, job);
     // A job that came and went between two snapshots can be known from a whole one.
-    if (this.#jobs.size !== count) return void this.#catchUp();
+    if (this.#jobs.size !== count) return void this.#catchUp(snapshot.seq);
     this.#seq = snapshot.seq;
     this.tell({ ...snapshot, jobs: [...this.#jobs.values()] });
   }
 
-  async #catchUp(): Promise<void> {
+  async #catchUp(heard: number): Promise<void> {
+    this.#missed = this.#isAsking ? heard : 0;
     if (this.#isAsking) return;
     this.#isAsking = true;
     const whole = await this.ask().catch(() => null); // The next change asks again.
@@ -55,6 +56,6 @@ export class JobSnapshots {
     for (const job of whole.jobs) this.#jobs.set(job.id, job);
     this.#seq = whole.seq;
     this.tell(whole);
-    if (this.#lastHeard > whole.seq) await this.#catchUp();
+    if (this.#missed > whole.seq) await this.#catchUp(this.#missed);
   }
 }

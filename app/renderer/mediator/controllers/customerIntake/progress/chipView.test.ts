@@ -17,8 +17,10 @@ beforeAll(async () => {
 const batch = (counts: Partial<EndedBatch> = {}) =>
   ({ id: 'b1', total: 7, done: 3, failed: 0, danger: 0, fixedFiles: [], structFiles: [], ...counts }) as EndedBatch;
 
-const running = (counts?: Partial<EndedBatch>) => ({ active: true, batch: batch(counts) }) as IntakeJobSnapshot;
-const ended = (counts?: Partial<EndedBatch>) => ({ active: false, lastBatch: batch(counts) }) as IntakeJobSnapshot;
+const running = (counts?: Partial<EndedBatch>) =>
+  ({ active: true, batch: batch(counts) }) as Partial<IntakeJobSnapshot> as IntakeJobSnapshot;
+const ended = (counts?: Partial<EndedBatch>) =>
+  ({ active: false, lastBatch: batch(counts) }) as Partial<IntakeJobSnapshot> as IntakeJobSnapshot;
 
 const job = (kind: IntakeJob['kind'], startedAgo: number, more: Partial<IntakeJob> = {}) =>
   ({ kind, batchId: 'b1', state: 'running', startedAt: NOW - startedAgo * 1000, ...more }) as IntakeJob;

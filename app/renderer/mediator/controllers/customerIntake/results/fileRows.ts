@@ -30,7 +30,7 @@ export function fileRows(jobs: readonly IntakeResultJob[]): IntakeFileRow[] {
     let row = rows.get(key);
     if (!row) rows.set(key, (row = { key, batchId, queuedAt, jobs: {}, child: false }));
     row.queuedAt = Math.min(row.queuedAt, queuedAt);
-    Object.assign(row.jobs, { [job.kind]: job });
+    (row.jobs as Record<string, IntakeResultJob>)[job.kind] = job;
   }
   const ranked = [...rows.values()].map((row) => ({ row, batch: batchNumber(row), severity: severityOf(row) }));
   ranked.sort((a, b) => b.batch - a.batch || b.severity - a.severity || a.row.queuedAt - b.row.queuedAt);
