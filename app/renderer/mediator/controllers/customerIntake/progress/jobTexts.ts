@@ -5,10 +5,9 @@ import { t } from '../../../../i18nRenderer.ts';
 
 type AnyJob = IntakeJob | IntakeResultJob;
 
-/** A code comes from an engine or from the system, and may be one that nobody has put into words. */
-export function textOfCode(group: string, code: string, otherwise: string): string {
-  const key = `${group}.${code}`;
-  const text = /^\w+$/.test(code) ? t(key) : key;
+/** The key ends in a code of an engine or of the system, which may be one that nobody has put into words. */
+export function textOfCode(key: string, otherwise: string): string {
+  const text = /^[\w.]+$/.test(key) ? t(key) : key;
   return text === key ? otherwise : text;
 }
 
@@ -28,7 +27,7 @@ export function jobLabel(job: Pick<AnyJob, 'kind' | 'summary' | 'intake' | 'phas
     return t(key, { kind, phase: outlinePhaseText(job) });
   }
   const count = progress ? ` ${progress.done}/${progress.total}` : '';
-  return `${kind}(${textOfCode('intakeJobs.phase', phase, phase)}${count})`;
+  return `${kind}(${textOfCode(`intakeJobs.phase.${phase}`, phase)}${count})`;
 }
 
 /** "comparing 120/313 pages (detailed compare 40 pages)" */
@@ -40,7 +39,7 @@ export function outlinePhaseText({
   progress: ResultProgress | null;
 }): string {
   const { done = 0, total = 0, hires = 0 } = progress ?? {};
-  const name = textOfCode('intakeJobs.outlinePhase', phase ?? '', t('intakeJobs.state.running'));
+  const name = textOfCode(`intakeJobs.outlinePhase.${phase ?? ''}`, t('intakeJobs.state.running'));
   const pages = total > 0 ? ` ${t('intakeJobs.outlinePages', { done, total })}` : '';
   return name + pages + (hires > 0 ? t('intakeJobs.outlineHires', { n: hires }) : '');
 }

@@ -27,8 +27,8 @@ export function say(name: string, values?: Readonly<Record<string, unknown>>, to
 export function failure({ summary }: Pick<FileJob, 'summary'>, name: string): ResultPiece {
   const { code, reason } = (summary ?? {}) as { code?: string | null; reason?: string | null };
   const unknown = t('intakeJobs.code.unknown');
-  const told = reason ? textOfCode('intakeJobs.code', reason, reason) : '';
-  const why = code ? textOfCode('intakeJobs.code', code, unknown) + inBrackets(told) : told || unknown;
+  const told = reason ? textOfCode(`intakeJobs.code.${reason}`, reason) : '';
+  const why = code ? textOfCode(`intakeJobs.code.${code}`, unknown) + inBrackets(told) : told || unknown;
   return { text: t('intakeJobs.failedWith', { what: t(`intakeJobs.result.${name}`), reason: why }), tone: 'err' };
 }
 

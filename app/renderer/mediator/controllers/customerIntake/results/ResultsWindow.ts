@@ -49,7 +49,10 @@ export class ResultsWindow {
     this.#dialog = new Dialog({
       id: 'intakeResultsWindow',
       title: t('intakeJobs.modal.title'),
-      body: html`<p class="result-summary" role="status"></p><div class="result-list"></div>`,
+      body: html`
+        <p class="result-summary"></p>
+        <div class="result-list"></div>
+        <div class="empty" role="status"><i class="ic ic-intake l"></i><span></span></div>`,
       buttons: html`<button type="button" class="btn" data-close>${t('intakeJobs.modal.close')}</button>`,
       closesOutside: true,
       onClose: () => this.#endReload(),
@@ -77,7 +80,9 @@ export class ResultsWindow {
     const { jobs, snapshot } = this.work();
     const rows = fileRows(view ? jobsOfView(view) : jobs);
     const summary = view ? rowsSummaryText(rows, view.detail?.source === 'folder-index') : batchSummaryText(snapshot);
-    write(this.#part('.result-summary'), summary || (rows.length === 0 ? emptyText(view) : ''));
+    write(this.#part('.result-summary'), summary);
+    write(this.#part('.empty span'), rows.length > 0 ? '' : emptyText(view));
+    this.#part('.empty').hidden = rows.length > 0;
     this.#list.draw(rows);
   }
 

@@ -32,7 +32,7 @@ function normPieces(norm: NormSummary | undefined): Pieces {
   if (!norm) return [];
   const { status, code = '', changed = 0, nonstandard = 0 } = norm;
   if (status === 'failed') {
-    const why = textOfCode('intakeJobs.printNormCode', code, t('intakeJobs.printNormCode.failed'));
+    const why = textOfCode(`intakeJobs.printNormCode.${code}`, t('intakeJobs.printNormCode.failed'));
     return [say('printNormFailed', { why }, 'lv-caution')];
   }
   const sizes = fittedSizes(norm).map(printNormSizeText).join(' · ');
@@ -49,7 +49,7 @@ export function fittedSizes({ sizes = [] }: NormSummary): NonNullable<NormSummar
 
 /** "8-jeol 1,234 pp." */
 export function printNormSizeText({ key, count }: { key: string; count: number }): string {
-  const size = textOfCode('intakeJobs.printNormSizeName', key, textOfCode('impose.size', key, key));
+  const size = textOfCode(`intakeJobs.printNormSizeName.${key}`, textOfCode(`impose.size.${key}`, key));
   return t('intakeJobs.printNormSize', { size, count: thousands(count) });
 }
 

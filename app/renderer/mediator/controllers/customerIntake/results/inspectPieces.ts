@@ -164,5 +164,5 @@ function sameFilePiece({ name, time, date, kind, where }: EarlierFile): ResultPi
 }
 
 function phaseNames(phases: readonly string[]): string {
-  return phases.map((phase) => textOfCode('intakeJobs.phase', phase, phase)).join(', ');
+  return phases.map((phase) => textOfCode(`intakeJobs.phase.${phase}`, phase)).join(', ');
 }

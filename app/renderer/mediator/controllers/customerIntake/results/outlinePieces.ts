@@ -69,7 +69,7 @@ function failedPiece({ code, deadlineS }: Outline): ResultPiece {
 }
 
 function reasonOf(code: string | null | undefined): string {
-  return code ? textOfCode('intakeJobs.outlineCode', code, copyError(code)) : t('intakeJobs.code.unknown');
+  return code ? textOfCode(`intakeJobs.outlineCode.${code}`, copyError(code)) : t('intakeJobs.code.unknown');
 }
 
 /** Why most of the pages that have text still do. */

@@ -49,7 +49,7 @@ function unzipPieces(job: FileJob<'unzip'>): Pieces {
   const { already, code, level, pdf = 0, other = 0, skipped = 0, nested = 0 } = job.summary ?? {};
   if (already) return [say('unzipAlready', {}, 'muted')];
   if (code && code !== 'archive_no_pdf') {
-    const text = textOfCode('intakeJobs.archive', code, code);
+    const text = textOfCode(`intakeJobs.archive.${code}`, code);
     return [{ text, tone: level === 'danger' ? 'lv-danger' : 'lv-caution' }];
   }
   if (job.state === 'failed') return [failure(job, 'unzipFailed')];
