@@ -45,6 +45,21 @@ it('answers all the while a thousand files are put in', async () => {
   expect(longest).toBeLessThan(1000);
 });
 
+it('lists every file, and draws only those in sight', async () => {
+  const { click, shows, run } = pageOf(application);
+  await shows('#intakeJobsChip', 'Done: 1000 files — View results');
+  await click('#intakeJobsChip');
+  await shows('.result-summary', '1000 of 1000 files finished');
+  await shows('.result-row:nth-child(2) .stages', '✓ Copy');
+  const drawn = `document.querySelectorAll('.result-row').length + ' ' + document.querySelectorAll('.stages').length`;
+  expect(await run(drawn)).toMatch(/^1000 \d\d$/);
+
+  await run(`document.querySelector('.result-row:last-child').scrollIntoView()`);
+  await shows('.result-row:last-child .stages', '✓ Copy');
+  await application.press('Escape');
+  expect(await run('intakeJobsChip.checkVisibility()')).toBe(false); // Its results have been looked at.
+});
+
 it('shows the manager page what was put in, and takes it off the list from there', async () => {
   const look = (script: string) => application.run(script, web.origin);
   const shows = (selector: string, length: number) =>
