@@ -57,6 +57,6 @@ it('says in plain words what is wrong with a file, at once and from its record',
   await shows('.result-summary', '3ファイル中 3ファイル完了 · 危険 2件');
   await shows(
     '#intakeResultsWindow .result-row .result-text',
-    '危険 · 8ページ破損 · 開けません · 構造を自動修復 · 「Problem」フォルダーへ移動',
+    '危険 · 8ページ破損 · 開けません · 構造を自動修復 · 「Problem」フォルダへ移動',
   );
 });

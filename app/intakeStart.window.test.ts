@@ -83,6 +83,10 @@ it('takes dropped files, asks before it takes more than a hundred, and lists wha
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
   await shows('#intakeDirectHistory header', '直接入稿の履歴×');
   await soon(async () => expect(await text('#intakeDirectHistory tr')).toContain('101ファイル'));
+  await click('#intakeDirectHistory [data-does=result]');
+  await soon(async () => expect(await open()).toHaveLength(2));
+  await application.press('Escape');
+  expect(await open()).toEqual(['intakeDirectHistory']);
   await application.press('Escape');
   expect(await open()).toEqual([]);
 });

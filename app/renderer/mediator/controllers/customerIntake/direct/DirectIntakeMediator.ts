@@ -28,7 +28,7 @@ export class DirectIntakeMediator extends ScreenMediator {
     };
     const ways = {
       openFolder: (id: string) => void this._openFolder(id),
-      openResult: (id: string) => this.notification('IntakeJobsOpenDirect', { id }),
+      openResult: (id: string) => this.screens.intakeJobsMediator.openDirect(id),
     };
     this.#cover = new DropCover(places);
     this.#history = new DirectHistory(ways);
