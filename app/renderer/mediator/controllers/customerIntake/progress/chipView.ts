@@ -10,7 +10,7 @@ import type {
 import { isUnderWay } from '../../../../../shared/intake/outcomes.ts';
 import type { OutlineStatus } from '../../../../../shared/intake/outlineCopies.ts';
 import { t } from '../../../../i18nRenderer.ts';
-import { elapsed, isAgain, jobLabel, outlinePhaseText } from './jobTexts.ts';
+import { elapsed, isAgain, jobLabel, joined, outlinePhaseText } from './jobTexts.ts';
 
 export interface ChipState {
   snapshot: IntakeJobSnapshot | null;
@@ -144,8 +144,4 @@ function partialText(outline: OutlineStatus | null, batchId: string): string {
   if (!partial || partial.batchId !== batchId || !(partial.files > 0)) return '';
   const n = Math.floor(partial.pages);
   return n > 0 ? t('intakeJobs.chip.outlinePartial', { n }) : t('intakeJobs.chip.outlinePartialNoPages');
-}
-
-export function joined(...parts: readonly (string | false | null)[]): string {
-  return parts.filter(Boolean).join(' · ');
 }

@@ -22,5 +22,6 @@ export function drawChip(chip: HTMLElement, view: ChipView | null): void {
     const line = place.querySelector('span') ?? place;
     place.hidden = text === '';
     if (line.textContent !== text) line.textContent = text;
+    line.title = `${text}\n${chip.title}`; // A narrow window cuts the text.
   }
 }

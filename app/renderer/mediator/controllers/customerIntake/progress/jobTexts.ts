@@ -55,3 +55,8 @@ export function elapsed({ startedAt, endedAt = null }: { startedAt: number | nul
   const seconds = Math.max(0, Math.floor(((endedAt ?? Date.now()) - startedAt) / 1000));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
+
+/** "3 critical · 1 failed"; what there is nothing to say of is left out. */
+export function joined(...parts: readonly (string | false | null)[]): string {
+  return parts.filter(Boolean).join(' · ');
+}

@@ -1,5 +1,6 @@
 import { t } from '../../../../i18nRenderer.ts';
 import { changeInPlace } from '../../../../widgets/changeInPlace.ts';
+import { copyText } from '../../../../widgets/copyText.ts';
 import { build, html, Markup } from '../../../../widgets/markup.ts';
 import { putInOrder } from '../../../../widgets/putInOrder.ts';
 import { type IntakeFileRow, jobsOf } from './fileRows.ts';
@@ -35,7 +36,7 @@ export class ResultList {
     list.addEventListener('click', ({ target }) => {
       if (!(target instanceof HTMLElement)) return;
       const { place, copy } = target.dataset;
-      if (copy) void copyText(copy, target);
+      if (copy) void copyPages(copy, target);
       const row = this.#rowAround(target)?.row;
       if (place && row) void openPlace(place as Place, row);
     });
@@ -116,11 +117,8 @@ function looksAlike(before: IntakeFileRow, now: IntakeFileRow): boolean {
   );
 }
 
-async function copyText(text: string, button: HTMLElement): Promise<void> {
-  const isCopied = await navigator.clipboard.writeText(text).then(
-    () => true,
-    () => false,
-  );
+async function copyPages(pages: string, button: HTMLElement): Promise<void> {
+  const isCopied = await copyText(pages);
   button.textContent = t(isCopied ? 'intakeJobs.printNormCopied' : 'intakeJobs.printNormCopyFailed');
   setTimeout(() => {
     button.textContent = t('intakeJobs.printNormCopy');

@@ -4,7 +4,7 @@ import type { StructureAction, StructureActionKind } from '../../../../../shared
 import type { FontSummary, StructureSummary, Type3RgbSummary } from '../../../../../shared/intake/jobSummaries.ts';
 import { thousands } from '../../../../../shared/intake/textPieces.ts';
 import { t } from '../../../../i18nRenderer.ts';
-import { joined } from '../progress/chipView.ts';
+import { joined } from '../progress/jobTexts.ts';
 import type { FileJob } from './fileRows.ts';
 import { finalTag, type MendedFile } from './MendedFile.ts';
 import { failure, inBrackets, type Pieces, type ResultPiece, say } from './ResultPiece.ts';

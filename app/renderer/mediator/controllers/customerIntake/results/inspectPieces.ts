@@ -4,8 +4,7 @@ import type { EarlierFile, InspectSummary, OrderPaperSummary } from '../../../..
 import { mmLength, paperDisplayName, paperLabel } from '../../../../../shared/intake/orderPaper.ts';
 import { pageList, pctText, shortName } from '../../../../../shared/intake/textPieces.ts';
 import { t } from '../../../../i18nRenderer.ts';
-import { joined } from '../progress/chipView.ts';
-import { textOfCode } from '../progress/jobTexts.ts';
+import { joined, textOfCode } from '../progress/jobTexts.ts';
 import type { MendedFile } from './MendedFile.ts';
 import { inBrackets, type Pieces, type ResultPiece, say, type Tone } from './ResultPiece.ts';
 

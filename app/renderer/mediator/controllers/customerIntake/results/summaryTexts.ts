@@ -5,7 +5,8 @@ import type { IntakeRowRef } from '../../../../../shared/intake/orderRow.ts';
 import { isUnderWay, madeFinalCopy } from '../../../../../shared/intake/outcomes.ts';
 import { localStamp } from '../../../../../shared/intake/remoteRows.ts';
 import { t } from '../../../../i18nRenderer.ts';
-import { fixedCount, joined } from '../progress/chipView.ts';
+import { fixedCount } from '../progress/chipView.ts';
+import { joined } from '../progress/jobTexts.ts';
 import { type IntakeFileRow, jobsOf, rowLevel } from './fileRows.ts';
 
 export interface WindowTitle {
