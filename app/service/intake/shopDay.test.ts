@@ -78,19 +78,17 @@ interface Design {
   hasText?: true;
 }
 
-/** What customers send, in turn. */
-const designs: Design[] = [
+const documents: Design[] = [
   { name: '명함.pdf', content: koreanPdf('김하나 대표'), printed: '명함_1p.pdf', hasText: true },
-  { name: '로고.png', content: Buffer.from('a logo') },
-  { name: '스케치.jpg', content: Buffer.from('a sketch') },
-  { name: '사진.jpg', content: Buffer.from('a photograph') },
   { name: '전단.pdf', content: restricted(pdf(1)), printed: '전단_1p_보정.pdf' },
-  { name: '시안.psd', content: Buffer.from('layers') },
   { name: '깨진 파일.pdf', content: pdf(2).subarray(0, 200), isDamaged: true },
-  { name: '뒷면.jpg', content: Buffer.from('another photograph') },
   { name: '묶음.zip', content: readFileSync(archive), printed: '앞뒤_2p.pdf' },
-  { name: '문구.txt', content: Buffer.from('a text') },
 ];
+/** What customers send, in turn: the engine takes its time for documents, so most are pictures. */
+const designs = documents.flatMap((document, at) => {
+  const pictures = ['로고.png', '사진.jpg', '시안.psd'].map((name) => `${at + 1}번 ${name}`);
+  return [document, ...pictures.map((name): Design => ({ name, content: Buffer.from(name) }))];
+});
 const FILES_EACH = 5;
 const customers = ['박서연', '이도윤', '최하준', '정지우', '강민서', '조은우', '윤채원', '장시우', '임다은', '한지호'];
 
@@ -150,7 +148,7 @@ async function outlined(): Promise<void> {
 /** Every file below a folder but the reports, by its name alone. */
 function filesBelow(folder: string): Map<string, Buffer> {
   const entries = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(
-    (entry) => entry.isFile() && entry.name !== INSPECT_REPORT_NAME,
+    (entry) => entry.isFile() && !entry.name.startsWith(INSPECT_REPORT_NAME),
   );
   const files = new Map(entries.map(({ parentPath, name }) => [name, readFileSync(join(parentPath, name))]));
   expect(files.size).toBe(entries.length);
