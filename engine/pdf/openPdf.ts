@@ -2,6 +2,7 @@ import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
 import { isPdfFault, type PdfFault } from '../../app/shared/partFaults.ts';
 import { hasItsEnd } from '../hasItsEnd.ts';
 import * as mupdf from './mupdf.ts';
+import { readAhead } from './readAhead.ts';
 
 /** The library keeps file positions in 32 bits. */
 export const LARGEST_FILE = 2 ** 31 - 1;
@@ -51,7 +52,7 @@ export function openInPieces(file: number): OpenDocument {
   const { size } = fstatSync(file);
   const stream = new mupdf.Stream({
     fileSize: () => size,
-    read: (memory, offset, length, position) => readSync(file, memory, offset, length, position),
+    read: readAhead(file),
     close: () => undefined,
   });
   try {
