@@ -4,16 +4,16 @@ import { type AnnotationDrawing, drawAnnotations, drawingOf, drawOnto, isField }
 import type * as mupdf from '../pdf/mupdf.ts';
 import { appearanceOf, isOnlyOnScreen } from '../pdf/printedPage.ts';
 
-interface PageDrawings {
+interface AnnotatedPage {
   index: number;
-  /** What leaves ink. */
+  /** What leaves ink when it is printed. */
   drawings: AnnotationDrawing[];
 }
 
 /** The comments, stamps and filled fields of a book. */
 export class BookAnnotations {
   readonly #pdf: mupdf.PDFDocument;
-  readonly #pages: PageDrawings[] = [];
+  readonly #pages: AnnotatedPage[] = [];
   readonly #lost = { no_appearance: 0, failed: 0, pages: new Set<number>() };
   readonly #onScreen = { count: 0, pages: new Set<number>() };
 
@@ -40,7 +40,7 @@ export class BookAnnotations {
       warnings.push({
         code: 'annots_merged',
         level: 'choice',
-        pages: this.#pages.map(({ index }) => index + 1),
+        pages: this.#pages.flatMap(({ index, drawings }) => (drawings.length ? index + 1 : [])),
         values: { count: merged.length, kinds, white: merged.filter(({ isWhite }) => isWhite).length, choice },
         options: ['merge', 'drop'],
       });
@@ -54,22 +54,19 @@ export class BookAnnotations {
 
   /** Makes them part of the pages, in memory, or takes them away. */
   settle(choice: AnnotsChoice): void {
-    const settled = new Set<number>(); // A page may come more than once.
-    if (choice === 'merge') {
-      for (const { index, drawings } of this.#pages) {
-        const page = this.#pdf.findPage(index);
-        if (!settled.has(page.asIndirect())) drawOnto(this.#pdf, page, drawings);
-        settled.add(page.asIndirect());
-      }
+    for (const { index, drawings } of this.#pages) {
+      const page = this.#pdf.findPage(index);
+      if (page.get('Annots').isNull()) continue; // A page may come more than once.
+      if (choice === 'merge' && drawings.length) drawOnto(this.#pdf, page, drawings);
+      page.delete('Annots');
     }
-    for (let index = 0; index < this.#pdf.countPages(); index++) this.#pdf.findPage(index).delete('Annots');
   }
 
   #read(index: number, layers: Layers): void {
     const page = this.#pdf.findPage(index);
     const { annotations, printed, drawings } = drawAnnotations(this.#pdf, index, layers);
     const visible = drawings.filter(({ paints }) => paints);
-    if (visible.length) this.#pages.push({ index, drawings: visible });
+    if (annotations.length) this.#pages.push({ index, drawings: visible });
 
     const withoutLook = printed.filter((annotation) => !isField(annotation) && !appearanceOf(annotation)).length;
     const failed = printed.filter(appearanceOf).length - drawings.length;
