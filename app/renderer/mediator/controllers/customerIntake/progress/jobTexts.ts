@@ -6,8 +6,8 @@ import { t } from '../../../../i18nRenderer.ts';
 type AnyJob = IntakeJob | IntakeResultJob;
 
 /** The key ends in a code of an engine or of the system, which may be one that nobody has put into words. */
-export function textOfCode(key: string, otherwise: string): string {
-  const text = /^[\w.]+$/.test(key) ? t(key) : key;
+export function textOfCode(key: string, otherwise: string, values?: Readonly<Record<string, unknown>>): string {
+  const text = /^[\w.]+$/.test(key) ? t(key, values) : key;
   return text === key ? otherwise : text;
 }
 

@@ -4,7 +4,7 @@ import type { StructureAction, StructureActionKind } from '../../../../../shared
 import type { FontSummary, StructureSummary, Type3RgbSummary } from '../../../../../shared/intake/jobSummaries.ts';
 import { thousands } from '../../../../../shared/intake/textPieces.ts';
 import { t } from '../../../../i18nRenderer.ts';
-import { joined } from '../progress/jobTexts.ts';
+import { joined, textOfCode } from '../progress/jobTexts.ts';
 import type { FileJob } from './fileRows.ts';
 import { finalTag, type MendedFile } from './MendedFile.ts';
 import { failure, inBrackets, type Pieces, type ResultPiece, say } from './ResultPiece.ts';
@@ -71,24 +71,19 @@ function leftOutPieces({ annotsFailed, type3Failed, hiddenFailed }: Partial<Stru
   return [
     annotsFailed && say('annotsFailed', {}, 'lv-caution'),
     type3Failed && say('type3Failed', { reason: type3Reason(type3Failed) }, 'lv-caution'),
-    hiddenFailed && say('hiddenFailed', { reason: wordsOf('hiddenWhy', hiddenFailed, 'failed') }, 'lv-caution'),
+    hiddenFailed && say('hiddenFailed', { reason: hiddenReason(hiddenFailed) }, 'lv-caution'),
   ];
 }
 
-function type3Reason({ code, where = ['other'], bad }: NonNullable<StructureSummary['type3Failed']>): string {
-  const places = new Set(where.map((place) => wordsOf('type3Where', place, 'other')));
-  return wordsOf('type3Why', code, 'failed', { count: bad ?? '?', where: [...places].join('·') });
+function hiddenReason(code: string): string {
+  return textOfCode(`intakeJobs.hiddenWhy.${code}`, t('intakeJobs.hiddenWhy.failed'));
 }
 
-const WORDS = {
-  hiddenWhy: ['complex', 'unbalanced', 'render_mismatch'],
-  type3Why: ['render_mismatch', 'remaining', 'unsupported', 'timeout'],
-  type3Where: ['annotation', 'pattern', 'softmask', 'acroform'],
-};
-
-/** The words of a code; those of `otherwise` for one that has none. */
-function wordsOf(group: keyof typeof WORDS, code: string, otherwise: string, values = {}): string {
-  return t(`intakeJobs.${group}.${WORDS[group].includes(code) ? code : otherwise}`, values);
+function type3Reason({ code, where = ['other'], bad }: NonNullable<StructureSummary['type3Failed']>): string {
+  const other = t('intakeJobs.type3Where.other');
+  const places = new Set(where.map((place) => textOfCode(`intakeJobs.type3Where.${place}`, other)));
+  const values = { count: bad ?? '?', where: [...places].join('·') };
+  return textOfCode(`intakeJobs.type3Why.${code}`, t('intakeJobs.type3Why.failed'), values);
 }
 
 // ---- Fonts ---------------------------------------------------------------------------------------
