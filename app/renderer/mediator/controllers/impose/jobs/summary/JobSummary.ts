@@ -1,6 +1,6 @@
 import type { JobPatch } from '../../../../../../shared/channels/impose.ts';
 import type { SizeChoice } from '../../../../../../shared/impose/imposeCommand.ts';
-import type { ExportMode, ImposeJob } from '../../../../../../shared/impose/imposeJobs.ts';
+import type { ExportMode } from '../../../../../../shared/impose/imposeJobs.ts';
 import { needsChoice, warningLevel } from '../../../../../../shared/impose/warnings.ts';
 import { t } from '../../../../../i18nRenderer.ts';
 import { build, html, type Markup } from '../../../../../widgets/markup.ts';
@@ -17,6 +17,10 @@ import {
   presetChoice,
   resultNumbers,
 } from './jobCards.ts';
+import type { JobFacts, OwnKind } from './own/OwnForm.ts';
+import { OwnPanel } from './own/OwnPanel.ts';
+import { withOtherRotation, withoutCreep, withoutNumbers } from './own/ownChanges.ts';
+import { ownRows } from './own/ownRows.ts';
 import { type PageChoices, stopCard } from './stopCard.ts';
 import { sizeCard, warningCards } from './warningCards.ts';
 
@@ -24,34 +28,30 @@ const REASON_MS = 7000;
 /** As long as the card flashes. */
 const FLASH_MS = 1300;
 
-/** What the export has to know of an open panel. */
-export interface OpenPanel {
-  readonly jobId: string;
-  /** What is set in it, as the user reads it. */
-  readonly what: string;
-  /** It holds something else than when it was opened. */
-  readonly isDirty: boolean;
-  readonly isValid: boolean;
-  /** Says once more what is wrong. */
-  showStatus(): void;
-}
-
 /** The right column of the jobs tab: results, warnings and decisions of the selected job. */
 export class JobSummary {
   readonly view: ImposeJobsView;
-  panel: OpenPanel | null = null;
+  /** The settings of one file, while they are open. */
+  panel: OwnPanel | null = null;
+  /** The panel that was closed last has told the application everything. */
+  #closing = Promise.resolve();
   #column!: HTMLElement;
   #shownId: string | undefined;
   /** What is being chosen for pages that stopped the job. It goes out together. */
   #choices: PageChoices = {};
   #flashTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** What the controls of the column do, by their `data-does`. */
+  /** What the buttons of the column do, by their `data-does`, */
   readonly #actions: Readonly<Record<string, (value: string, page: string) => unknown>> = {
     preset: (presetId) => this.update({ presetId }),
     size: (choice) => this.update({ overrides: { sizeChoice: choice as SizeChoice } }),
     annots: (choice) => this.update({ overrides: { annots: choice === 'drop' ? 'drop' : null } }),
     rotateSheet: () => this.update({ overrides: { sheetRotated: true } }),
+    unrotateSheet: () => this.update({ overrides: { sheetRotated: null } }),
+    rotate1: () => this.#changeOwn(withOtherRotation),
+    panel: (kind) => this.#openPanel(kind as OwnKind),
+    keepPanel: () => (this.panel?.isValid ? this.closePanel({ keep: true }) : this.panel?.showStatus()),
+    revertPanel: () => this.closePanel({ keep: false }),
     page: (choice, page) => {
       this.#choices = { ...this.#choices, [page]: choice };
       this.render();
@@ -63,26 +63,49 @@ export class JobSummary {
     export: (mode) => this.view.exportJob(mode as ExportMode),
     showExported: () => this.#tell('impose:jobs:showExported'),
   };
+  /** and its fields, by their id. */
+  readonly #fields: Readonly<Record<string, (field: HTMLInputElement) => unknown>> = {
+    imposeJobPreset: ({ value }) => this.update({ presetId: value }),
+    imposeNumbersSwitch: ({ checked }) =>
+      checked ? this.#openPanel('numbers', true) : this.#changeOwn(withoutNumbers),
+    imposeCreepSwitch: ({ checked }) => (checked ? this.#openPanel('creep', true) : this.#changeOwn(withoutCreep)),
+  };
 
   constructor(view: ImposeJobsView) {
     this.view = view;
+    document.addEventListener('keydown', (event) => this.#pressed(event));
   }
 
   build(): HTMLElement {
     this.#column = build(html`<div class="imp-col imp-side"></div>`);
     this.#column.addEventListener('click', ({ target }) => {
       const button = (target as HTMLElement).closest<HTMLButtonElement>('button[data-does]');
-      if (button && button.ariaPressed !== 'true') this.#do(button);
+      if (!button || button.ariaPressed === 'true') return;
+      const { does = '', value = '', page = '' } = button.dataset;
+      this.#do(() => this.#actions[does]?.(value, page));
     });
-    this.#column.addEventListener('change', ({ target }) => this.#do(target as HTMLSelectElement));
+    this.#column.addEventListener('change', ({ target }) => {
+      const field = target as HTMLInputElement;
+      this.#do(() => this.#fields[field.id]?.(field));
+    });
+    this.panel?.build();
     return this.#column;
   }
 
   render(): void {
     const { job } = this.view;
-    const blocks = job ? this.#blocksOf(job) : [html`<p class="muted">${t('impose.side.none')}</p>`];
+    const facts = this.#facts;
+    if (this.panel && this.panel.jobId !== job?.id) this.#dropPanel();
+    const { panel } = this;
+    const blocks = facts ? this.#blocksOf(facts) : [html`<p class="muted">${t('impose.side.none')}</p>`];
     const focused = this.#column.contains(document.activeElement) ? addressOf(document.activeElement) : null;
-    this.#column.replaceChildren(...blocks.filter((block) => block !== false).map((block) => build(block)));
+    // Fields that leave the page for a moment lose the caret.
+    for (const block of [...this.#column.children]) if (block !== panel?.element) block.remove();
+    if (panel && !panel.element.isConnected) this.#column.append(panel.element);
+    this.#column.append(...blocks.filter((block) => block !== false).map((block) => build(block)));
+    this.#column.classList.toggle('with-panel', panel !== null);
+    if (facts) panel?.refresh(facts);
+
     if (focused) this.#column.querySelector<HTMLElement>(focused)?.focus();
     if (job?.id !== this.#shownId) this.#column.scrollTop = 0;
     this.#shownId = job?.id;
@@ -97,14 +120,23 @@ export class JobSummary {
    * Keeps what the panel holds, or takes back what it has sent. Ends when the application has taken all of it: whoever
    * asks for the job's state then does not find the one before.
    */
-  async closePanel(_how: { keep: boolean; render?: boolean }): Promise<void> {}
+  async closePanel({ keep, render = true }: { keep: boolean; render?: boolean }): Promise<void> {
+    const { panel } = this;
+    if (!panel) return;
+    const hasFocus = panel.element.contains(document.activeElement);
+    this.panel = null;
+    this.#closing = panel.close(keep);
+    if (render) this.render();
+    if (hasFocus) this.#column.querySelector<HTMLElement>(`[data-does=panel][data-value=${panel.kind}]`)?.focus();
+    await this.#closing;
+  }
 
   /** Changes the job on show, which is imposed again. */
-  async update(patch: JobPatch): Promise<void> {
-    const { job, impose } = this.view;
-    if (!job) return;
+  async update(patch: JobPatch, id = this.view.job?.id): Promise<void> {
+    const { impose } = this.view;
+    if (!id) return;
     if (patch.presetId) impose.workPresetId = patch.presetId;
-    await window.qk.invoke('impose:jobs:update', job.id, patch);
+    await window.qk.invoke('impose:jobs:update', id, patch);
     await impose.refreshState();
   }
 
@@ -124,13 +156,24 @@ export class JobSummary {
     this.#flashSizeCard();
   }
 
-  #blocksOf(job: ImposeJob): (Markup | false)[] {
+  /** The job on show; a preset that has been deleted gives way to the first one, as it does when it is imposed. */
+  get #facts(): JobFacts | null {
+    const { job, layout, detail, impose } = this.view;
+    const preset = detail?.preset ?? impose.presets[0];
+    if (!job || !preset) return null;
+    const saddleSheets = layout?.method === 'saddle' ? (job.result?.stats.sheets ?? null) : null;
+    return { job, preset, saddleSheets, creepUnsupported: impose.creepUnsupported() };
+  }
+
+  #blocksOf(facts: JobFacts): (Markup | false)[] {
+    const { job } = facts;
     const { layout, impose } = this.view;
     const preset = this.view.detail?.preset ?? null;
     const { warnings = [], stops = [], stats = {} } = job.result ?? {};
     const isStopped = job.status === 'stopped';
     const stop = isStopped && stopCard(stops, layout, this.#choices);
     const output = !isStopped && outputBlock(job, preset);
+    if (this.panel) return [output];
     if (job.auto?.copy) {
       const cards = isStopped ? [] : warningCards(job, warnings, impose.presets);
       return [autoCard(job, preset), stop, ...cards, output];
@@ -149,6 +192,7 @@ export class JobSummary {
       !isStopped && Boolean(stats.faces) && resultNumbers(stats),
       ...warnings.filter(isSizeWarning).map((warning) => sizeCard(job, warning, impose.presets)),
       ...warningCards(job, shown, impose.presets),
+      !['running', 'failed'].includes(job.status) && ownRows(facts),
       output,
     ];
   }
@@ -161,10 +205,38 @@ export class JobSummary {
     await this.view.impose.refreshState();
   }
 
-  /** Presses a button, or takes the new value of a field. */
-  async #do({ dataset, value }: HTMLButtonElement | HTMLSelectElement): Promise<void> {
+  async #openPanel(kind: OwnKind, switchOn = false): Promise<void> {
+    await this.#closing; // Else the new panel would take what the last one had for what the job has.
+    const facts = this.#facts;
+    if (!facts || this.panel) return;
+    const { id } = facts.job;
+    const send = (overrides: JobPatch['overrides'] & object) => this.#do(() => this.update({ overrides }, id));
+    this.panel = new OwnPanel(kind, facts, { switchOn, send });
+    this.render();
+    this.panel.element.querySelector<HTMLElement>('input')?.focus({ preventScroll: true });
+  }
+
+  #dropPanel(): void {
+    this.panel?.drop();
+    this.panel = null;
+  }
+
+  async #changeOwn(change: (facts: JobFacts) => JobPatch['overrides'] & object): Promise<void> {
+    const facts = this.#facts;
+    if (facts) await this.update({ overrides: change(facts) });
+  }
+
+  /** A window above the page takes Escape first. */
+  #pressed(event: KeyboardEvent): void {
+    const isMine = event.key === 'Escape' && !event.defaultPrevented && !event.isComposing;
+    if (!isMine || !this.panel?.element.checkVisibility()) return;
+    event.preventDefault();
+    void this.closePanel({ keep: false });
+  }
+
+  async #do(action: () => unknown): Promise<void> {
     try {
-      await this.#actions[dataset['does'] ?? '']?.(dataset['value'] ?? value, dataset['page'] ?? '');
+      await action();
     } catch (error) {
       showFailure(t('menu.impose'), error);
     }
@@ -185,6 +257,7 @@ export class JobSummary {
 
 /** Finds the same control again after the column has been drawn anew. */
 function addressOf(control: Element | null): string | null {
+  if (control?.id) return `#${control.id}`;
   if (!(control instanceof HTMLElement) || !control.dataset['does']) return null;
   return Object.entries(control.dataset)
     .map(([name, value = '']) => `[data-${name}="${CSS.escape(value)}"]`)

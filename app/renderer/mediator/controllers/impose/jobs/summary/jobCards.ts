@@ -12,7 +12,7 @@ export function presetChoice({ presetId, status }: ImposeJob, presets: readonly 
   return html`
     <div>
       <label class="cap" for="imposeJobPreset">${t('impose.side.preset')}</label>
-      <select class="imp-sel" id="imposeJobPreset" data-does="preset" ${status === 'running' && 'disabled'}>
+      <select class="imp-sel" id="imposeJobPreset" ${status === 'running' && 'disabled'}>
         ${presets.map(({ id, name }) => html`<option value="${id}" ${id === presetId && 'selected'}>${name}</option>`)}
       </select>
     </div>`;
