@@ -131,10 +131,19 @@ test('what cannot be opened, and pages that need a decision, stop the run with a
   const locked = mupdf.Document.openDocument(book.bytes(), 'application/pdf') as mupdf.PDFDocument;
   const password = locked.saveToBuffer('encrypt=aes-256,user-password=book,owner-password=owner').asUint8Array();
   const whole = book.bytes();
-  const files = { password, damaged: whole.subarray(0, whole.length / 2), no_pages: new SmallPdf().bytes() };
-  for (const [reason, content] of Object.entries(files)) writeFileSync(join(folder, `${reason}.pdf`), content);
-  for (const reason of [...Object.keys(files), 'missing']) {
-    const { layout, stops } = await impose(join(folder, `${reason}.pdf`), {});
+  const lostPage = new SmallPdf().page();
+  lostPage.kids.push('99 0 R');
+  for (const [reason, content] of [
+    ['password', password],
+    ['damaged', whole.subarray(0, whole.length / 2)],
+    ['damaged', book.bytes(3)],
+    ['damaged', lostPage.bytes()],
+    ['no_pages', new SmallPdf().bytes()],
+    ['missing', null],
+  ] as const) {
+    const file = join(folder, `${reason}.pdf`);
+    if (content) writeFileSync(file, content);
+    const { layout, stops } = await impose(file, {});
     expect(stops).toEqual([{ code: 'open_failed', page: null, options: [], values: { reason } }]);
     expect(layout).toMatchObject({ sheets: [], stats: { sheets: 0 }, stops });
   }

@@ -7,8 +7,9 @@ import { isScan } from './isScan.ts';
 
 export function readBook(pdf: mupdf.PDFDocument): Book {
   const count = pdf.countPages();
-  // Readers believe the number that stands in the file. The pages beyond it would be lost without a word.
-  if (findPages(pdf).length > count) throw new Error('ERR_PDF_DAMAGED');
+  const found = findPages(pdf);
+  // Readers believe the number that stands in the file, and show an empty page for one that is missing.
+  if (found.length > count || found.some(({ object }) => !object)) throw new Error('ERR_PDF_DAMAGED');
   return { pages: Array.from({ length: count }, (_, index) => readPage(pdf, index)) };
 }
 
