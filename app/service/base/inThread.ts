@@ -5,13 +5,13 @@ export interface Thread<Answer> {
   post(message: unknown, moved?: ArrayBuffer[]): void;
   resolve(answer: Answer): void;
   reject(error: Error): void;
-  /** Ends it in the middle of whatever it does. */
-  stop(): void;
+  /** Ends it in the middle of whatever it does, and waits until it has ended. */
+  stop(): Promise<unknown>;
 }
 
 interface ThreadOptions<Answer> {
   workerData?: unknown;
-  /** Ends the thread; its reason is then the failure. */
+  /** Ends the thread, or keeps it from starting; its reason is then the failure. */
   signal?: AbortSignal;
   /** Called once, before any message comes. */
   onStart?(thread: Thread<Answer>): void;
@@ -24,11 +24,12 @@ export function inThread<Message, Answer>(
   { workerData, signal, onStart }: ThreadOptions<Answer> = {},
 ): Promise<Answer> {
   return new Promise((resolve, reject) => {
+    signal?.throwIfAborted();
     const worker = new Worker(script, { workerData, execArgv: [] });
-    const stop = () => void worker.terminate();
+    const stop = () => worker.terminate();
     const end = (settle: () => void) => {
       settle(); // Whatever the thread still tells comes too late to change the answer.
-      stop();
+      void stop();
     };
     const thread: Thread<Answer> = {
       post: (message, moved) => worker.postMessage(message, moved),

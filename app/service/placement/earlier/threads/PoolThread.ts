@@ -68,6 +68,7 @@ export class PoolThread {
     const limit = setTimeout(() => this.#thread.stop(), STOP_WITHIN_MS);
     await this.#ended;
     clearTimeout(limit);
+    await this.#thread.stop(); // One that has failed may still be on its way out.
   }
 
   /** One that comes too late still takes its turn, so that it is not taken for the next one. */

@@ -7,12 +7,13 @@ import type { PoolMessage } from './PoolThread.ts';
 import { runningThreads } from './runningThreads.ts';
 import { ThreadPool } from './ThreadPool.ts';
 
-/** Sleeps, dies or answers, as it is asked. */
+/** Sleeps, dies, fails or answers, as it is asked. */
 const script = `
 import { parentPort } from 'node:worker_threads';
-parentPort.on('message', ({ type, sleep = 0, die, word }) => {
+parentPort.on('message', ({ type, sleep = 0, die, fail, word }) => {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, sleep);
   if (die) process.exit(3);
+  if (fail) throw new Error('out of order');
   if (type === 'init') parentPort.postMessage({ type: 'ready' });
   if (type === 'evaluate') parentPort.postMessage({ type: 'result', word });
   if (type === 'terminate') parentPort.close();
@@ -81,7 +82,7 @@ test('whoever waits for a thread that ends hears of it', async () => {
 test('a start that fails leaves no thread, and the pool can be started again', async () => {
   await expect(new Pool(1).begin()).rejects.toThrow('initialization timeout');
   const pool = new Pool();
-  const starts = await Promise.allSettled([pool.begin({ die: true }), pool.begin()]);
+  const starts = await Promise.allSettled([pool.begin({ fail: true }), pool.begin()]);
   expect(starts.map(({ status }) => status)).toEqual(['rejected', 'rejected']);
   expect(runningThreads.size).toBe(0);
   await pool.begin();
