@@ -3,7 +3,7 @@ import { config } from '../../shared/mediator/Config.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import { perMM } from '../../shared/units.ts';
 import type { SheetBounds } from '../grid/rowRecords.ts';
-import type { GroupPlacement, GroupPlacerOptions, PlacementJob } from '../nesting/records.ts';
+import type { GroupPlacement, GroupPlacerOptions, PlacedPart, PlacementJob } from '../nesting/records.ts';
 import type { OutlinedPlacement, PlacementPath, PlacementResult } from '../placement/records.ts';
 import { loadCopies } from './partOutlines.ts';
 
@@ -81,12 +81,11 @@ function groupPlacement(
   const polygons = placed.map(({ x, y, rotation, polygon, source = '' }, id) => {
     return { id, x, y, rotation, polygon, uuid: source };
   });
+  return rowPlacement(polygons, copies.length, bin);
+}
+
+export function rowPlacement(polygons: PlacedPart[], copies: number, bin: BinPolygon): GroupPlacement {
   const { width, height } = getPolygonBounds(bin);
-  return {
-    placements: [polygons],
-    polygons,
-    fitness: placed.length / copies.length,
-    unplaced: copies.length - placed.length,
-    area: width * height,
-  };
+  const fitness = polygons.length / copies;
+  return { placements: [polygons], polygons, fitness, unplaced: copies - polygons.length, area: width * height };
 }

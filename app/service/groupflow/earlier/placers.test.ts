@@ -10,8 +10,11 @@ import { placePartsGridSampling } from './sampledRows.ts';
 import { testNFP } from './testNFP.ts';
 import { modifyUuidWithRow, placePartsTwoPhase } from './twoPhase.ts';
 
-test('copies stand in rows that close up, and carry their place in their uuid', async () => {
-  const job = sampleJob([[{ name: 'a-b-c-d', outline: shapes.letterT(40), quantity: 60 }]]);
+test.each([
+  ['letters', shapes.letterT(40)],
+  ['triangles', shapes.triangle(50)],
+])('%s stand in rows that close up, and carry their place in their uuid', async (_name, outline) => {
+  const job = sampleJob([[{ name: 'a-b-c-d', outline, quantity: 60 }]]);
   const earlier = rectangle(30, 30, 60, 2);
   job.placedPartsExclusions.push(earlier);
   const bin = rectangle(120, 80);

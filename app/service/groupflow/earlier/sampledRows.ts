@@ -1,9 +1,9 @@
-import { type BinPolygon, getPolygonBounds, rotatePolygon } from '../../../shared/geometry/polygon.ts';
+import { type BinPolygon, rotatePolygon } from '../../../shared/geometry/polygon.ts';
 import type { NestItem } from '../../../shared/nest/groupedItems.ts';
 import type { GroupPlacement, GroupPlacerOptions, PlacementJob } from '../../nesting/records.ts';
 import { placePathsGridSampling } from '../../placement/earlier/sampling/gridSampling.ts';
 import { loadCopies } from '../partOutlines.ts';
-import { gapInUnits } from '../rowGroups.ts';
+import { gapInUnits, rowPlacement } from '../rowGroups.ts';
 
 /** Lays copies in rows by trying a few positions for each. Copies without a place are counted, and no more. */
 export async function placePartsGridSampling(
@@ -29,7 +29,5 @@ export async function placePartsGridSampling(
     const { polygon, source = '' } = copies[id]!;
     return { id, x, y, rotation, uuid: source, polygon: rotatePolygon(polygon, rotation) };
   });
-  const { width, height } = getPolygonBounds(bin);
-  const fitness = polygons.length / copies.length;
-  return { placements: [polygons], polygons, fitness, unplaced: result.unplaced.length, area: width * height };
+  return rowPlacement(polygons, copies.length, bin);
 }
