@@ -78,6 +78,23 @@ export class TestApplication {
     });
   }
 
+  /** Turns the mouse wheel over an element; towards the user is positive. */
+  async turnWheel(selector: string, notches: number, { withControl = false } = {}): Promise<void> {
+    const [x, y] = await this.#middleOf(selector);
+    const turn = {
+      type: 'mouseWheel',
+      x,
+      y,
+      deltaX: 0,
+      deltaY: 120 * Math.sign(notches),
+      modifiers: withControl ? 2 : 0,
+    };
+    await this.#withPage(async (send) => {
+      await send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
+      for (let turned = 0; turned < Math.abs(notches); turned += 1) await send('Input.dispatchMouseEvent', turn);
+    });
+  }
+
   async #middleOf(selector: string): Promise<[x: number, y: number]> {
     const place = `document.querySelector('${selector}').getBoundingClientRect()`;
     const middle = await this.run(`(({ x, y, width, height }) => [x + width / 2, y + height / 2])(${place})`);

@@ -23,20 +23,33 @@ export type PdfSource = { readonly data: Uint8Array } | { readonly url: string }
 
 /** Opens a PDF for as long as `use` takes; its memory is free again afterwards, also after a failure. */
 export async function withPdf<T>(source: PdfSource, use: (pdf: PDFDocumentProxy) => T | Promise<T>): Promise<T> {
+  const pdf = await openPdf(source);
+  try {
+    return await use(pdf);
+  } finally {
+    await pdf.destroy();
+  }
+}
+
+/** Opens a PDF that stays open until somebody calls its `destroy`. */
+export async function openPdf(source: PdfSource): Promise<PDFDocumentProxy> {
   const { getDocument, worker } = await loadRenderer();
   const opening = getDocument({
     ...source,
     worker,
     disableAutoFetch: true,
     disableStream: true,
+    isEvalSupported: false,
+    isImageDecoderSupported: true, // Ours mends what keeps the renderer from using the browser's by itself.
     cMapUrl: inRenderer('pdf/cmaps/'),
     standardFontDataUrl: inRenderer('pdf/standard_fonts/'),
     wasmUrl: inRenderer('pdf/wasm/'),
     useWorkerFetch: false,
   });
   try {
-    return await use(await opening.promise);
-  } finally {
+    return await opening.promise;
+  } catch (error) {
     await opening.destroy();
+    throw error;
   }
 }
