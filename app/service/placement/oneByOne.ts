@@ -69,8 +69,6 @@ interface PlacedPath {
   readonly path: TurnedPath;
   readonly x: number;
   readonly y: number;
-  /** Where it could not go because of the copies before it, less the gap; the first copy has none. */
-  readonly blocked: Path[] | undefined;
 }
 
 /** One sheet while it fills. Copies of one shape share their inner fit and the union of what blocks them. */
@@ -129,8 +127,13 @@ export class Sheet {
     const x = position.x - reference.x;
     const y = position.y - reference.y;
     this.box = joined(this.placed.length > 0 ? this.box : undefined, getPolygonBounds(path.polygon), x, y);
-    this.placed.push({ path, x, y, blocked: this.#blocked.get(shapeKey(path))?.region });
+    this.placed.push({ path, x, y });
     return 'placed';
+  }
+
+  /** Where the last copy of this shape could not go because of those before it, less the gap. */
+  protected blockedFor(path: TurnedPath): Path[] | undefined {
+    return this.#blocked.get(shapeKey(path))?.region;
   }
 
   #innerFit(path: TurnedPath): NoFit {

@@ -2,10 +2,10 @@ import type { Point, Polygon } from '../../shared/geometry/polygon.ts';
 
 /**
  * Drops points that lie within `tolerance` of the line through those that stay. The first and the last point always
- * stay, and of the points that are equally far off the earliest one counts.
+ * stay, and of the points that are equally far off the earliest one counts. Lists of up to `fewest` points stay whole.
  */
-export function simplifyPolygon(points: Polygon, tolerance: number): Polygon {
-  if (points.length <= 3) return points;
+export function simplifyPolygon(points: Polygon, tolerance: number, fewest = 3): Polygon {
+  if (points.length <= fewest) return points;
   const first = points[0]!;
   const last = points.at(-1)!;
   let furthest = 0;
@@ -17,8 +17,8 @@ export function simplifyPolygon(points: Polygon, tolerance: number): Polygon {
     furthest = index;
   }
   if (greatest <= tolerance) return [first, last];
-  const before = simplifyPolygon(points.slice(0, furthest + 1), tolerance);
-  const after = simplifyPolygon(points.slice(furthest), tolerance);
+  const before = simplifyPolygon(points.slice(0, furthest + 1), tolerance, fewest);
+  const after = simplifyPolygon(points.slice(furthest), tolerance, fewest);
   return [...before.slice(0, -1), ...after];
 }
 

@@ -1,6 +1,7 @@
 import type { Point, Polygon } from '../../../shared/geometry/polygon.ts';
 import type { PlacementJob } from '../../nesting/records.ts';
 import type { PlacementBase } from '../../placement/PlacementBase.ts';
+import { simplifyPolygon } from '../../remnant/simplifyPolygon.ts';
 import { movedFromCentre } from '../simplerOutline.ts';
 
 /** Moves every point away from the middle of all. */
@@ -44,22 +45,7 @@ function turn(from: Point, over: Point, to: Point): number {
   return (over.x - from.x) * (to.y - from.y) - (over.y - from.y) * (to.x - from.x);
 }
 
-/** Drops points within `tolerance` of the line through those that stay, in lists of three points too. */
+/** As `simplifyPolygon`, but of three points the middle one may go too. */
 export function douglasPeucker(points: Polygon, tolerance: number): Polygon {
-  if (points.length <= 2) return points;
-  const first = points[0]!;
-  const last = points.at(-1)!;
-  const length = Math.hypot(last.x - first.x, last.y - first.y);
-  const distances = points.slice(1, -1).map((point) => {
-    return length === 0
-      ? Math.hypot(point.x - first.x, point.y - first.y)
-      : Math.abs(turn(first, last, point)) / length;
-  });
-  const furthest = Math.max(...distances);
-  if (furthest <= tolerance) return [first, last];
-  const at = distances.indexOf(furthest) + 1;
-  return [
-    ...douglasPeucker(points.slice(0, at + 1), tolerance).slice(0, -1),
-    ...douglasPeucker(points.slice(at), tolerance),
-  ];
+  return simplifyPolygon(points, tolerance, 2);
 }

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/errors.ts';
 import { intersect, offset, subtract, unite } from '../../../shared/geometry/clipper.ts';
 import { CLIPPER_SCALE, type Path, reversed, signedArea, toPath, toPolygon } from '../../../shared/geometry/path.ts';
-import { type BinPolygon, getPolygonBounds, type Polygon } from '../../../shared/geometry/polygon.ts';
+import { type BinPolygon, cornersOf, getPolygonBounds, type Polygon } from '../../../shared/geometry/polygon.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import { perMM } from '../../../shared/units.ts';
 import { outlinesOf } from '../../nesting/placedParts.ts';
@@ -22,12 +22,7 @@ export function extractRemnantSimple(bin: BinPolygon, { polygons }: Placement, l
     logger.warn('No space left for remnant!');
     return bin;
   }
-  return [
-    { x: minX, y: top },
-    { x: maxX, y: top },
-    { x: maxX, y: maxY },
-    { x: minX, y: maxY },
-  ];
+  return cornersOf({ minX, minY: top, maxX, maxY });
 }
 
 export interface ShapedRemnant extends Polygon {
@@ -79,8 +74,9 @@ export function extractRemnantWithAreaLimit(
   const required = nextGroupArea * 1.1;
   if (areaOf(piece) <= required * CLIPPER_SCALE ** 2) return toPolygon(piece);
   const { minX, maxX, width } = getPolygonBounds(bin);
-  const top = topOf(piece);
-  const limited = largestOf(intersect([piece], [rectangle(minX, top, maxX, top + required / width)]));
+  const minY = topOf(piece);
+  const limit = cornersOf({ minX, minY, maxX, maxY: minY + required / width });
+  const limited = largestOf(intersect([piece], [toPath(limit)]));
   if (!limited) logger.warn('Clipping failed, using full remnant');
   return toPolygon(limited ?? piece);
 }
@@ -92,7 +88,8 @@ export function extractRemnant(bin: BinPolygon, { polygons }: Placement, logger:
     const { minX, minY } = getPolygonBounds(bin);
     const placed = getPolygonBounds(outlinesOf(polygons).flat());
     const whole = clockwise(bin);
-    const piece = largestOf(subtract([whole], [rectangle(minX, minY, placed.maxX + gap, placed.maxY + gap)]));
+    const corner = cornersOf({ minX, minY, maxX: placed.maxX + gap, maxY: placed.maxY + gap });
+    const piece = largestOf(subtract([whole], [toPath(corner)]));
     if (!piece) {
       logger.warn('No remnant area left!');
       return null;
@@ -117,15 +114,6 @@ function gapOf(millimetres: number): number {
 function clockwise(polygon: Polygon): Path {
   const path = toPath(polygon);
   return signedArea(path) < 0 ? reversed(path) : path;
-}
-
-function rectangle(left: number, top: number, right: number, bottom: number): Path {
-  return toPath([
-    { x: left, y: top },
-    { x: right, y: top },
-    { x: right, y: bottom },
-    { x: left, y: bottom },
-  ]);
 }
 
 const areaOf = (path: Path) => Math.abs(signedArea(path));

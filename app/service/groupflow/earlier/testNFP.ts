@@ -1,14 +1,9 @@
 import type { NoFit } from '../../../shared/geometry/nofit.ts';
-import type { Polygon } from '../../../shared/geometry/polygon.ts';
+import { cornersOf, type Polygon } from '../../../shared/geometry/polygon.ts';
 import type { PlacementJob } from '../../nesting/records.ts';
 import type { NFPService } from '../../nofit/NFPService.ts';
 
-const rectangle = (width: number, height: number): Polygon => [
-  { x: 0, y: 0 },
-  { x: width, y: 0 },
-  { x: width, y: height },
-  { x: 0, y: height },
-];
+const rectangle = (maxX: number, maxY: number) => cornersOf({ minX: 0, minY: 0, maxX, maxY });
 
 /** Asks the no-fit service two questions with a known answer, and logs what it says. */
 export async function testNFP(

@@ -18,7 +18,15 @@ interface FilledSheets extends PlacementResult<TurnedPath> {
 
 /** Further rules than those of today's placer: round corners around what is taken, and no use for small gaps. */
 class EarlierSheet extends Sheet {
+  /** For each copy placed, where it could not go because of those before it. */
+  readonly blocked: (Path[] | undefined)[] = [];
   protected override readonly smallestRoom = 2;
+
+  protected override place(path: TurnedPath) {
+    const outcome = super.place(path);
+    if (outcome === 'placed') this.blocked.push(this.blockedFor(path));
+    return outcome;
+  }
 
   protected override join(regions: readonly Path[]): Path[] {
     return unite(regions);
@@ -58,8 +66,9 @@ export function fillSheets(
     }
     fitness += sheet.box.width / area;
     placements.push(
-      sheet.placed.map(({ path: { id, rotation }, x, y, blocked }) => {
-        return { x, y, id, rotation, ...(blocked && { nfp: blocked }) };
+      sheet.placed.map(({ path: { id, rotation }, x, y }, index) => {
+        const nfp = sheet.blocked[index];
+        return { x, y, id, rotation, ...(nfp && { nfp }) };
       }),
     );
     const placed = new Set(sheet.placed.map(({ path }) => path));

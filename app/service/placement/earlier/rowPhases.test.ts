@@ -50,6 +50,16 @@ test('in two phases, copies without a place cost but are not listed', async () =
   expect(result.fitness).toBeCloseTo(1 + 66 / 2100 + 8, 9);
 });
 
+test('in two phases, a copy is turned so that it does not reach below the sheet', async () => {
+  const [copy] = copiesOf(rectangle(12, 6), 1, [90, 0]);
+  const options = { padding: 2, externalExclusions: [rectangle(44, 18)] };
+  const { placements } = (await front.placePathsTwoPhase_ORIGINAL([copy!, copy!], rectangle(44, 30), options))!;
+  expect(placements[0]).toMatchObject([
+    { rotation: 0, pathIndex: 0 },
+    { rotation: 0, pathIndex: 1 },
+  ]);
+});
+
 test('in three phases, a row skips earlier parts; a full one closes up before the next', async () => {
   const bin = rectangle(100, 100);
   const sheet = { minX: 0, minY: 0, maxX: 102, maxY: 102 };

@@ -114,11 +114,10 @@ class EarlierRows {
     const { sheet } = this;
     const place = { part, x: this.#state.currentRowX, y: this.#state.currentRowY };
     while (sheet.fitsRow(part, place.x)) {
-      const exclusion = sheet.exclusionNear(place);
-      const copy = exclusion ? undefined : sheet.boxHit(place);
-      if (!exclusion && copy === undefined) return place;
-      if (copy) return null;
-      place.x = (exclusion ?? sheet.boxOf(0)).maxX + sheet.padding;
+      const copy = sheet.boxHit(place);
+      const obstacle = sheet.exclusionNear(place) ?? (copy === 0 ? sheet.boxOf(0) : undefined);
+      if (!obstacle) return copy === undefined ? place : null;
+      place.x = obstacle.maxX + sheet.padding;
     }
     return null;
   }

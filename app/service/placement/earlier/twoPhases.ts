@@ -47,7 +47,8 @@ export async function placeInTwoPhases(
   const area = getPolygonBounds(actualRemnant?.length ? actualRemnant : bin);
   const sheet = new RowSheet(bin, area, externalExclusions, padding ?? placer.config.spacing, logger);
   const rows = new ThreePhaseState(sheet, 1);
-  for (const path of paths) {
+  const pathIndexes: number[] = [];
+  for (const [pathIndex, path] of paths.entries()) {
     const spot = bestSpot(rows, path, area);
     if (!spot) {
       logger.warn(`Part ${path.id} SKIPPED - no valid position found for any rotation`);
@@ -63,10 +64,11 @@ export async function placeInTwoPhases(
       continue;
     }
     rows.store(place);
+    pathIndexes.push(pathIndex);
   }
   lift(sheet, placer);
 
-  const placements = sheet.allPlacements.map(({ path, ...copy }) => ({ ...copy, pathIndex: paths.indexOf(path) }));
+  const placements = sheet.allPlacements.map(({ path, ...copy }, at) => ({ ...copy, pathIndex: pathIndexes[at]! }));
   const fitness = sheetFitness(placedOutlines(placements), sheet.binArea, paths.length - placements.length);
   logger.log(`2-Phase Placement complete: ${placements.length}/${paths.length} placed, fitness ${fitness.toFixed(4)}`);
   return { placements: [placements], fitness, unplaced: [], area: sheet.binArea };
@@ -82,9 +84,10 @@ function bestSpot(rows: ThreePhaseState, path: PlacementPath, area: Bounds): Pla
     const part = turned(path, rotation);
     if (part.width > area.width - 2 * padding || part.height > area.height - 2 * padding) continue;
     const beside = { part, x: rows.currentRowX, y: rows.currentRowY };
-    const fitsRow = beside.x + part.width <= area.maxX && sheet.isClearOfBoxes(beside);
+    const isInside = beside.x + part.width <= area.maxX && beside.y + part.height <= area.maxY;
     const isFirst = sheet.allPlacements.length === 0;
-    const spot = !isFirst && fitsRow ? beside : topmost(part, sheet, area, isFirst ? 0 : padding);
+    const fitsRow = !isFirst && isInside && sheet.isClearOfBoxes(beside);
+    const spot = fitsRow ? beside : topmost(part, sheet, area, isFirst ? 0 : padding);
     if (spot && (!best || score(spot) < score(best))) best = spot;
   }
   return best;

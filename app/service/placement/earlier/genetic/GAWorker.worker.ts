@@ -1,5 +1,5 @@
 import { overlaps } from '../../../../shared/geometry/overlap.ts';
-import { CLIPPER_SCALE, type Path, toPath } from '../../../../shared/geometry/path.ts';
+import { type Path, toPath } from '../../../../shared/geometry/path.ts';
 import {
   type Bounds,
   getPolygonBounds,
@@ -40,24 +40,21 @@ export interface Score extends Individual {
 
 const BIN_TOLERANCE = 0.01;
 
-let scale = CLIPPER_SCALE;
-
-answerPool(
-  ({ clipperScale = CLIPPER_SCALE }: { clipperScale?: number }) => {
-    scale = clipperScale;
-  },
-  ({ individual, ...scene }: GeneticScene & { individual: Individual }): Score => {
-    const { order, rotations } = individual;
-    const parts = order.map((index, at) => ({ ...scene.paths[index]!, rotation: rotations[at]! }));
-    const { placements, outlines } = placeParts(parts, scene);
-    const { width, height } = scene.binBounds;
-    const fitness = sheetFitness(outlines, width * height, parts.length - placements.length);
-    return { fitness, placements, placedCount: placements.length, order, rotations };
-  },
-);
+answerPool(({ individual, ...scene }: GeneticScene & { individual: Individual }, scale): Score => {
+  const { order, rotations } = individual;
+  const parts = order.map((index, at) => ({ ...scene.paths[index]!, rotation: rotations[at]! }));
+  const { placements, outlines } = placeParts(parts, scene, scale);
+  const { width, height } = scene.binBounds;
+  const fitness = sheetFitness(outlines, width * height, parts.length - placements.length);
+  return { fitness, placements, placedCount: placements.length, order, rotations };
+});
 
 /** Each part goes on in the present row, or else begins a new one below. */
-function placeParts(parts: readonly (GeneticPart & { rotation: number })[], { binBounds: bin, padding }: GeneticScene) {
+function placeParts(
+  parts: readonly (GeneticPart & { rotation: number })[],
+  { binBounds: bin, padding }: GeneticScene,
+  scale: number,
+) {
   const placements: PartPlacement[] = [];
   const outlines: Polygon[] = [];
   const taken: Path[] = [];

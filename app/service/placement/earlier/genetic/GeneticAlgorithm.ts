@@ -55,7 +55,7 @@ export class GeneticAlgorithm {
   readonly #settings: GeneticSettings;
 
   constructor(settings: Partial<GeneticSettings> = {}) {
-    this.#settings = { ...defaults, ...settings };
+    this.#settings = { ...defaults, ...settings, rotations: settings.rotations ?? defaults.rotations };
   }
 
   async run<Part extends GeneticPart>(

@@ -2,23 +2,16 @@ import { expect, test } from 'vitest';
 import {
   type BinPolygon,
   getPolygonBounds,
-  type Polygon,
   rotatePolygon,
   translatePolygon,
 } from '../../../../shared/geometry/polygon.ts';
 import { copiesOf, GAP, sampleBin, shapes, silentLogger } from '../../../grid/sampleSheets.ts';
+import { rectangle as box } from '../../../groupflow/sampleJob.ts';
 import type { PlacementPath } from '../../records.ts';
 import { checkSheet } from '../../sheetCheck.ts';
 import { edgeCandidates } from './edgeCandidates.ts';
 import { type GridSamplingOptions, placePathsGridSampling } from './gridSampling.ts';
 import { rowCandidates } from './rowCandidates.ts';
-
-const box = (width: number, height: number, x = 0, y = 0): Polygon => [
-  { x, y },
-  { x: x + width, y },
-  { x: x + width, y: y + height },
-  { x, y: y + height },
-];
 
 async function place(
   paths: PlacementPath[],

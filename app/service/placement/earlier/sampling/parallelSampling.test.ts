@@ -43,7 +43,6 @@ test('the first free candidate of each rotation competes, and of equal ones the 
   const scene = {
     path: { id: 7, polygon: rectangle(10, 20) },
     binBounds: getPolygonBounds(rectangle(100, 100)),
-    virtualBinPaths: [],
     exclusionZones: [rectangle(10, 10)],
     padding: 2,
     isRemnantBin: false,
@@ -57,7 +56,7 @@ test('the first free candidate of each rotation competes, and of equal ones the 
   expect(best).toMatchObject({
     rotation: 90,
     bestScore: 10_120_030,
-    bestPlacement: { id: 7, rotation: 90, x: 35, y: expect.closeTo(7) },
+    bestPlacement: { id: 7, rotation: 90, x: expect.closeTo(35), y: expect.closeTo(7), actualMaxX: expect.closeTo(50) },
   });
   const onRemnant = await pool.evaluateRotationsParallel({ ...scene, candidates, isRemnantBin: true }, [0]);
   expect(onRemnant).toMatchObject({ bestScore: 10_300_012, bestPlacement: { x: 30, y: 12 } });

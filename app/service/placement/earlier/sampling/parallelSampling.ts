@@ -1,3 +1,4 @@
+import { CLIPPER_SCALE } from '../../../../shared/geometry/path.ts';
 import {
   type BinPolygon,
   getPolygonBounds,
@@ -20,8 +21,8 @@ export async function placePathsGridSamplingParallel(
   options: GridSamplingOptions,
   placer: PlacementBase,
 ): Promise<PlacementResult> {
-  const { logger, config } = placer;
-  await rotationWorkerPool.initialize(config);
+  const { logger } = placer;
+  await rotationWorkerPool.initialize({ clipperScale: CLIPPER_SCALE }); // That of the virtual bin.
   const sheet = sampledSheet(binPolygon, options, placer);
   const { bounds, taken } = sheet.virtualBin;
   return layCopies(paths, sheet, bounds.width * bounds.height, options, logger, async (path, rotations, row) => {
@@ -38,7 +39,7 @@ export async function placePathsGridSamplingParallel(
       isRemnantBin: sheet.keepOff.length > 0,
     });
     if (!best?.bestPlacement) return null;
-    const { polygon, ...placement } = best.bestPlacement;
-    return { placement, outline: translatePolygon(polygon, placement.x, placement.y) };
+    const { x, y, id, rotation, polygon } = best.bestPlacement;
+    return { placement: { x, y, id, rotation }, outline: translatePolygon(polygon, x, y) };
   });
 }
