@@ -97,6 +97,24 @@ test('Changes during a run count in one more run, and a choice of size ends with
   expect(await stage.service.updateJob('gone', {})).toEqual({ ok: false, reason: 'not_found' });
 });
 
+test('A book that is changed while it goes out is imposed anew', async () => {
+  const [book, other] = (await stage.add('book.pdf', 'other.pdf')) as [string, string];
+  await stage.settled();
+  let goOn = () => {};
+  stage.answer = () => new Promise((resolve) => (goOn = () => resolve({})));
+  await stage.service.rerun(other);
+  const sent = stage.service.exports.exportJob(book);
+  await vi.waitFor(() => expect(stage.service.jobs.find(book)!.sendingTo).toBeDefined(), { interval: 1 });
+  await stage.service.updateJob(book, { overrides: { rotate1: false } });
+  expect(await sent).toMatchObject({ ok: true });
+  expect(await stage.service.exports.exportJob(book)).toEqual({ ok: false, reason: 'no_output' });
+  stage.answer = () => ({});
+  goOn();
+  await stage.settled();
+  expect(stage.requests.at(-1)).toMatchObject({ file_label: 'book', preset: { rotate1: false } });
+  expect(stage.service.jobs.find(book)).toMatchObject({ status: 'ready', exported: null });
+});
+
 test('A book goes out when somebody has seen its warnings, under a name that was free', async () => {
   const output = join(stage.folder, 'new', 'output');
   const { presets } = await stage.service.state();
@@ -178,4 +196,16 @@ test('Presets are kept as the shop makes them, and one is always left', async ()
   expect(left.at(-1)).not.toHaveProperty('builtin');
   for (const { id } of left.slice(1)) await store.delete(id);
   expect(await store.delete(left[0]!.id)).toEqual({ ok: false, errors: [{ code: 'lastPreset' }] });
+
+  const copied = { id: 'a', name: 'A' };
+  const record = { presets: [null, copied, 7, { ...copied, name: 'B', sheet: [] }, {}], defaultId: 'gone' };
+  await stage.settings.saveSettings('impose_presets', record as never);
+  await stage.restart();
+  const read = await stage.service.state();
+  expect(read.presets.map(({ name, sheet }) => [name, sheet.w])).toEqual([
+    ['A', 430],
+    ['B', 430],
+  ]);
+  expect(read.defaultId).toBe('a');
+  expect(await stage.service.presets.delete('a')).toMatchObject({ ok: true, presets: [{ name: 'B' }] });
 });

@@ -5,6 +5,7 @@ import type { ImposeOverrides } from '../../shared/impose/enginePreset.ts';
 import { ANNOTS_CHOICES, type ImposeLayout, SIZE_CHOICES } from '../../shared/impose/imposeCommand.ts';
 import type { ImposeJob, ImposeJobDetail, ImposeState } from '../../shared/impose/imposeJobs.ts';
 import { needsChoice } from '../../shared/impose/warnings.ts';
+import { KeyedQueue } from '../../shared/serial.ts';
 import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { AutoLink } from './auto/AutoLink.ts';
@@ -15,6 +16,8 @@ import { JobStore, type NewJob } from './JobStore.ts';
 import { PresetStore } from './PresetStore.ts';
 import { Previews } from './Previews.ts';
 
+const RETRY_MS = 10_000;
+
 /** Lays books out on press sheets, one at a time. Its log names no file and no folder: those hold customers' names. */
 export class ImposeService extends Service {
   readonly presets: PresetStore;
@@ -22,8 +25,11 @@ export class ImposeService extends Service {
   readonly exports: JobExports;
   readonly previews: Previews;
   readonly auto: AutoLink;
+  /** By job: who imposes it, sends it out or puts its file away needs the same files, and waits for the others. */
+  readonly turns = new KeyedQueue();
   readonly #runner: JobRunner;
   #loading: Promise<void> | null = null;
+  #retry: NodeJS.Timeout | undefined;
 
   constructor(ctx: ServiceContext) {
     super(ctx);
@@ -36,12 +42,19 @@ export class ImposeService extends Service {
     this.#runner = new JobRunner(this);
   }
 
+  /** What can't be read now, such as a list that a virus scanner holds, is read later: jobs may wait in it. */
   override async start(): Promise<void> {
-    await this.loaded().catch((error) => this.logger.warn('[ImposeService] 작업 목록 읽기 실패:', codeOf(error)));
-    await this.auto.start();
+    try {
+      await this.loaded();
+      await this.auto.start();
+    } catch (error) {
+      this.logger.warn('[ImposeService] 시작 실패 — 다시 시도:', codeOf(error));
+      this.#retry = setTimeout(() => this.start(), RETRY_MS).unref();
+    }
   }
 
   override async stop(): Promise<void> {
+    clearTimeout(this.#retry);
     this.auto.stop();
   }
 
@@ -74,10 +87,8 @@ export class ImposeService extends Service {
     const { presets, defaultId } = await this.presets.read();
     const presetOf = (id: string | null) => presets.find((preset) => preset.id === id);
     const preset = presetOf(presetId) ?? presetOf(defaultId) ?? presets[0]!;
-    const added = files.map((file) => this.jobs.add(file, preset));
+    const added = await this.jobs.add(files, preset);
     for (const { id, source } of added) this.logger.log('[ImposeService] 작업 추가:', id, source);
-    await this.jobs.trim();
-    await this.jobs.store();
     this.#runner.queue(...added);
     return added;
   }
@@ -93,7 +104,10 @@ export class ImposeService extends Service {
     if ((preset && preset.id !== job.presetId) || (overrides && 'trim' in overrides)) delete job.overrides.sizeChoice;
     if (preset) {
       Object.assign(job, { presetId: preset.id, presetName: preset.name });
-      if (job.auto) job.auto.select = { ...(job.auto.select ?? { w: null, h: null, size: null }), status: 'manual' };
+      if (job.auto) {
+        const size = job.auto.select ?? { w: null, h: null, size: null };
+        Object.assign(job.auto, { selected: true, select: { ...size, status: 'manual' } });
+      }
     }
     if (overrides) job.overrides = withChanges(job.overrides, overrides);
     if (choices) job.choices = soundChoices(choices);
@@ -105,6 +119,8 @@ export class ImposeService extends Service {
     const job = await this.find(id);
     if (!job) return { ok: false, reason: 'not_found' };
     if (this.#runner.runAgain(job)) return { ok: true, job };
+    // After its first run it is a person's: what he wanted differently doesn't go out by itself.
+    if (job.auto && (job.result || job.error)) job.auto.phase = 'manual';
     Object.assign(job, { status: 'queued', acked: false, error: null });
     await this.jobs.touch(job);
     this.#runner.queue(job);
@@ -147,11 +163,12 @@ export class ImposeService extends Service {
   /** What the last run of the application left undone is done now. */
   async #load(): Promise<void> {
     await this.jobs.load();
-    const undone = this.jobs.list.filter(({ status }) => status === 'running' || status === 'queued');
-    for (const job of undone) job.status = 'queued';
-    this.#runner.queue(...undone);
-    // Nobody waits for it: a finished book may be on its way to a slow share.
-    this.auto.goOn().catch((error) => this.logger.warn('[ImposeService] 자동 연결 이어 하기 실패:', codeOf(error)));
+    const unfinished = this.jobs.list.filter(({ status }) => status === 'running' || status === 'queued');
+    if (unfinished.length > 0) await this.presets.read(); // Without them they would all fail.
+    const ended = this.jobs.list.filter((job) => !unfinished.includes(job) && job.status !== 'held');
+    for (const job of unfinished) job.status = 'queued';
+    this.#runner.queue(...unfinished);
+    for (const job of ended) this.auto.goOn(job);
   }
 }
 

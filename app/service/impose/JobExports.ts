@@ -1,14 +1,12 @@
-import { mkdir } from 'node:fs/promises';
 import type { ExportAnswer, ExportFailure } from '../../shared/channels/impose.ts';
 import type { ExportMode, ImposeJob } from '../../shared/impose/imposeJobs.ts';
 import { outputFileName } from '../../shared/impose/outputNames.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
 import { needsChoice } from '../../shared/impose/warnings.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import { answerWithin } from '../../shared/timeLimit.ts';
 import { copyOver } from '../base/deliverFile.ts';
-import { fileExists, isFolder } from '../base/files.ts';
-import { ACCESS_TIMEOUT_MS } from '../intake/copyDestination.ts';
+import { fileExists } from '../base/files.ts';
+import { checkCopyDest, createCopyDest } from '../intake/copyDestination.ts';
 import { deliverCopy } from '../intake/delivery/deliverCopy.ts';
 import { codeOf } from './errorCode.ts';
 import type { ImposeService } from './ImposeService.ts';
@@ -23,13 +21,20 @@ interface ExportOptions {
 
 /** Copies imposed books to where they are printed from. */
 export class JobExports {
-  /** Two exports to one name would write the same file. */
-  readonly #queue = new SerialQueue();
+  /** A slow share gets one file at a time. */
+  readonly #line = new SerialQueue();
 
   constructor(private readonly service: ImposeService) {}
 
+  /** What is saved to a place of its own doesn't wait for the others. */
   exportJob(id: string, options: ExportOptions = {}): Promise<ExportAnswer> {
-    return this.#queue.run(() => this.#export(id, options));
+    const send = () => this.exportNow(id, options);
+    return options.mode === 'save' ? this.service.turns.run(id, send) : this.inLine(id, send);
+  }
+
+  /** When all others before it are sent, and nothing else is being done with the job. */
+  inLine<T>(id: string, task: () => Promise<T>): Promise<T> {
+    return this.#line.run(() => this.service.turns.run(id, task));
   }
 
   async suggestedSaveName(id: string): Promise<string> {
@@ -39,13 +44,14 @@ export class JobExports {
     return outputFileName(preset?.output.namePattern, job.fileName, preset?.name);
   }
 
-  async #export(id: string, { mode = 'folder', savePath, ack, by = 'manual' }: ExportOptions): Promise<ExportAnswer> {
+  /** For whoever has waited in line. */
+  async exportNow(id: string, { mode = 'folder', savePath, ack, by = 'manual' }: ExportOptions): Promise<ExportAnswer> {
     const refused = (reason: ExportFailure, code?: string) => ({ ok: false as const, reason, ...(code && { code }) });
     const { jobs, logger } = this.service;
     const job = await this.service.find(id);
     if (!job) return refused('not_found');
     const output = job.result?.output;
-    if (!output || !(await fileExists(output))) return refused('no_output');
+    if (!output || willChange(job) || !(await fileExists(output))) return refused('no_output');
     if (job.status === 'review') {
       if (needsChoice(job.result?.warnings)) return refused('needs_choice');
       if (!ack) return refused('needs_ack');
@@ -70,8 +76,9 @@ export class JobExports {
     }
 
     job.exported = { path, at: new Date().toISOString(), mode };
-    if (mode === 'folder') job.status = 'done';
-    if (job.auto) Object.assign(job.auto, { exportedBy: by, phase: 'manual', sendingTo: undefined });
+    delete job.sendingTo;
+    if (mode === 'folder' && !willChange(job)) job.status = 'done';
+    if (job.auto) Object.assign(job.auto, { exportedBy: by, phase: 'manual' });
     logger.info('[ImposeService] 내보냄:', id, mode, ...(job.auto ? [`auto=${job.auto.kind} by=${by}`] : []));
     // First of all it is stored: a file that leaves its folder unrecorded, or stays in it, would be sent twice.
     await jobs.touch(job);
@@ -82,16 +89,12 @@ export class JobExports {
   async #targetOf(job: ImposeJob): Promise<{ folder: string; name: string } | { reason: ExportFailure }> {
     const preset = await this.#presetOf(job);
     const isCopy = Boolean(job.result?.copy);
-    const folder = isCopy ? await this.service.auto.folders.singleFolder() : (preset?.output.folder ?? '');
+    const folder = isCopy ? await this.service.auto.folders.singleFolder() : (preset?.output.folder.trim() ?? '');
     if (!folder) return { reason: 'no_folder' };
-    if (!(await within(isFolder(folder)).catch(() => false))) {
+    if ((await checkCopyDest(folder)).status !== 'ok') {
       // A share that is not connected must not be replaced by a new folder on this computer.
       if (/^[\\/]{2}/.test(folder)) return { reason: 'folder_missing' };
-      try {
-        await within(mkdir(folder, { recursive: true }));
-      } catch {
-        return { reason: 'folder_create_failed' };
-      }
+      if ((await createCopyDest(folder)).status !== 'ok') return { reason: 'folder_create_failed' };
     }
     return {
       folder,
@@ -101,13 +104,18 @@ export class JobExports {
 
   /** A copy that the application has finished before it ended, and never noted, is not made again. */
   async #sendTo(folder: string, name: string, output: string, job: ImposeJob): Promise<string> {
-    const { auto } = job;
+    let hasBegun = false;
     const begins = async (dest: string) => {
-      if (!auto) return;
-      auto.sendingTo = dest;
+      hasBegun = true;
+      job.sendingTo = dest;
       await this.service.jobs.touch(job);
     };
-    return (await deliverCopy(folder, { src: output, name, begins, begun: auto?.sendingTo })).dest;
+    try {
+      return (await deliverCopy(folder, { src: output, name, begins, begun: job.sendingTo })).dest;
+    } catch (error) {
+      if (hasBegun) delete job.sendingTo; // Nothing of it is left there. What lies there later is another's.
+      throw error;
+    }
   }
 
   async #presetOf({ presetId }: ImposeJob): Promise<ImposePreset | undefined> {
@@ -115,4 +123,5 @@ export class JobExports {
   }
 }
 
-const within = <T>(answer: Promise<T>) => answerWithin(ACCESS_TIMEOUT_MS, answer);
+/** Somebody wants it different from what is there; he may have said so while it went out. */
+const willChange = ({ status }: ImposeJob) => status === 'queued';

@@ -20,6 +20,10 @@ import type { ImposeService } from './ImposeService.ts';
 import { type ImposeRun, imposeFont, runImpose } from './runImpose.ts';
 
 const ENGINE_TIMEOUT_MS = 5 * 60_000;
+/** Behind the name of a file that the engine is still writing. */
+const PART = '.part';
+
+type Outcome = { method: string } & ({ result: ImposeJobResult } | { error: string });
 
 /** Takes the jobs that wait one by one. */
 export class JobRunner {
@@ -50,51 +54,52 @@ export class JobRunner {
     const job = jobs.find(this.#waiting.shift() ?? '');
     if (!job) return;
     this.#running = job;
+    job.status = 'running'; // From this moment on nobody holds or removes it.
     this.#runToItsEnd(job);
   }
 
   async #runToItsEnd(job: ImposeJob): Promise<void> {
-    const { logger } = this.service;
-    try {
-      await this.#run(job);
-    } catch (error) {
-      logger.warn('[ImposeService] 조판 오류:', job.id, codeOf(error));
-      await this.#conclude(job, { error: 'engine' }, '');
-    }
-    // The result stands, whatever becomes of the file after it.
-    await this.#sendOn(job).catch((error) => {
-      logger.warn('[ImposeService] 자동 연결 마무리 실패:', job.id, codeOf(error));
-    });
+    const { auto, jobs, turns } = this.service;
+    await turns.run(job.id, async () => this.#conclude(job, await this.#run(job)));
     const isOutdated = this.#isOutdated;
     [this.#running, this.#isOutdated] = [null, false];
-    if (isOutdated) await this.service.rerun(job.id);
+    if (isOutdated) {
+      await this.service.rerun(job.id); // Before anybody takes the result for what he has asked for.
+    } else {
+      await jobs.touch(job);
+      auto.goOn(job); // The next job doesn't wait for it: a share may be slow.
+    }
     this.#next();
   }
 
-  /** What a person has changed meanwhile waits for him, and does not go out as it was. */
-  async #sendOn(job: ImposeJob): Promise<void> {
-    if (this.#isOutdated && job.auto) job.auto.phase = 'manual';
-    else await this.service.auto.afterRun(job);
+  async #run(job: ImposeJob): Promise<Outcome> {
+    const { auto, jobs, logger } = this.service;
+    let method = 'copy';
+    try {
+      await jobs.touch(job);
+      if (job.auto?.copy) return { method, result: await auto.copyResult(job) };
+
+      const { presets } = await this.service.presets.read();
+      if (job.auto && !job.auto.selected) await auto.selectPreset(job, presets);
+      const preset = presets.find(({ id }) => id === job.presetId) ?? presets[0]!;
+      job.presetName = preset.name;
+      method = preset.method;
+      return { method, ...(await this.#impose(job, preset, presets)) };
+    } catch (error) {
+      logger.warn('[ImposeService] 조판 오류:', job.id, codeOf(error));
+      return { method, error: 'engine' };
+    }
   }
 
-  async #run(job: ImposeJob): Promise<void> {
-    const { auto, jobs } = this.service;
-    const { presets } = await this.service.presets.read();
-    job.status = 'running';
-    await jobs.touch(job);
-    if (job.auto?.copy) return this.#conclude(job, { result: await auto.copyResult(job) }, 'copy');
-    if (job.auto && !job.auto.selected) await auto.selectPreset(job, presets);
-
-    const preset = presets.find(({ id }) => id === job.presetId) ?? presets[0]!;
-    job.presetName = preset.name;
-    const answer = await this.#impose(job, preset);
-    if (!answer.ok) return this.#conclude(job, answer, preset.method);
-
+  async #impose(job: ImposeJob, preset: ImposePreset, presets: readonly ImposePreset[]) {
+    const { answer, output, layoutPath } = await this.#runEngine(job, preset);
+    if (!answer.ok) return { error: answer.error };
     const { stats = {}, stops = [], detect = {}, creep } = answer;
     const warnings = [...(answer.warnings ?? []), ...ownWarnings(job, preset, answer)];
+    const { auto } = this.service;
     const result: ImposeJobResult = {
-      output: await present(this.#fileOf(job, 'output.pdf')),
-      layoutPath: await present(this.#fileOf(job, 'layout.json')),
+      output,
+      layoutPath,
       stats,
       warnings: job.auto ? await auto.warningsOf(job, { warnings, stats, stops, detect }, presets) : warnings,
       stops,
@@ -103,14 +108,15 @@ export class JobRunner {
       at: new Date().toISOString(),
       ...(creep && { creep }),
     };
-    await this.#conclude(job, { result }, preset.method);
+    return { result };
   }
 
-  /** The earlier result can be looked at until the run has ended. After it, nothing is left that isn't of this run. */
-  async #impose(job: ImposeJob, preset: ImposePreset): Promise<ImposeRun<ImposeAnswer>> {
-    const files = ['layout.json', 'output.pdf'].map((name) => this.#fileOf(job, name));
-    const [layoutPart, outputPart] = files.map((file) => `${file}.part`) as [string, string];
-    await mkdir(this.service.jobs.folderOf(job.id), { recursive: true });
+  /** The earlier result can be looked at until the run has ended. After it, only what is of this run counts. */
+  async #runEngine(job: ImposeJob, preset: ImposePreset) {
+    const folder = this.service.jobs.folderOf(job.id);
+    const [layoutFile, outputFile] = [join(folder, 'layout.json'), join(folder, 'output.pdf')];
+    const [layoutPart, outputPart] = [layoutFile + PART, outputFile + PART];
+    await mkdir(folder, { recursive: true });
     for (const part of [layoutPart, outputPart]) await rm(part, { force: true });
 
     const answer = (await fileExists(job.srcPath))
@@ -130,19 +136,12 @@ export class JobRunner {
         )
       : await answerForMissingBook(layoutPart);
 
-    for (const file of files) {
-      if (answer.ok && (await fileExists(`${file}.part`))) await moveOver(file, `${file}.part`);
-      else for (const old of [file, `${file}.part`]) await rm(old, { force: true });
-    }
-    return answer;
+    if (!answer.ok) for (const part of [layoutPart, outputPart]) await rm(part, { force: true });
+    return { answer, layoutPath: await replaced(layoutFile), output: await replaced(outputFile) };
   }
 
-  async #conclude(
-    job: ImposeJob,
-    outcome: { result: ImposeJobResult } | { error: string },
-    method: string,
-  ): Promise<void> {
-    const { jobs, logger, mediator } = this.service;
+  #conclude(job: ImposeJob, outcome: Outcome): void {
+    const { logger, mediator } = this.service;
     if ('error' in outcome) {
       Object.assign(job, { status: 'failed', error: outcome.error, result: null });
       logger.warn('[ImposeService] 조판 실패:', job.id, outcome.error);
@@ -153,20 +152,16 @@ export class JobRunner {
       const counts = `faces=${stats.faces ?? 0} warnings=${warnings.length} stops=${stops.length} ms=${elapsedMs ?? 0}`;
       logger.info('[ImposeService] 조판:', job.id, job.status, counts);
     }
-    const creep = job.result?.creep;
+    const { status, source, result } = job;
+    const creep = result?.creep && { creep_mm: result.creep.max_shift_mm };
     mediator.notification('SocketClientToServer', {
       type: 'QK.COMMON',
       action: 'feature_log',
       feature_key: 'impose',
       event: 'impose_run',
-      item_count: job.result?.stats.sheets ?? 0,
-      detail: { method, status: job.status, source: job.source, ...(creep && { creep_mm: creep.max_shift_mm }) },
+      item_count: result?.stats.sheets ?? 0,
+      detail: { method: outcome.method, status, source, ...creep },
     });
-    await jobs.touch(job);
-  }
-
-  #fileOf({ id }: ImposeJob, name: string): string {
-    return join(this.service.jobs.folderOf(id), name);
   }
 }
 
@@ -197,4 +192,12 @@ async function answerForMissingBook(layoutPath: string): Promise<ImposeRun<Impos
   return { ok: true, stops: [stop] };
 }
 
-const present = async (file: string) => ((await fileExists(file)) ? file : null);
+/** Puts what the run has written in the place of what the last one had; null when it has written nothing. */
+async function replaced(file: string): Promise<string | null> {
+  if (await fileExists(file + PART)) {
+    await moveOver(file, file + PART);
+    return file;
+  }
+  await rm(file, { force: true }).catch(() => undefined); // Somebody still looks at it. No result names it any more.
+  return null;
+}

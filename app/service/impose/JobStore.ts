@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { IMPOSE_SOURCES, type ImposeJob, type ImposeJobSummary } from '../../shared/impose/imposeJobs.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
@@ -30,6 +30,9 @@ export class JobStore {
   async load(): Promise<void> {
     await mkdir(this.folder, { recursive: true });
     this.list = (await readRecord(this.#file, isJobList))?.jobs ?? [];
+    // What could not be deleted in its time: the application ended, or somebody still looked at a sheet.
+    const folders = await readdir(join(this.folder, 'jobs')).catch(() => []);
+    for (const id of folders) if (!this.find(id)) await this.#clear(id);
   }
 
   find(id: string): ImposeJob | undefined {
@@ -41,44 +44,21 @@ export class JobStore {
     return join(this.folder, 'jobs', id);
   }
 
-  add({ srcPath, source, intakeRef, auto }: NewJob, preset: ImposePreset): ImposeJob {
-    const now = new Date().toISOString();
-    const job: ImposeJob = {
-      id: `j-${Date.now().toString(36)}${randomBytes(3).toString('hex')}`,
-      createdAt: now,
-      updatedAt: now,
-      source: oneOf(IMPOSE_SOURCES, source, 'manual'),
-      intakeRef,
-      srcPath,
-      fileName: basename(srcPath),
-      presetId: preset.id,
-      presetName: auto?.copy ? '' : preset.name,
-      overrides: {},
-      choices: {},
-      status: 'queued',
-      acked: false,
-      result: null,
-      error: null,
-      exported: null,
-      ...(auto && { auto }),
-    };
-    this.list = [job, ...this.list];
-    return job;
-  }
-
-  /** Only the newest are kept, and those that still have something to do. */
-  async trim(): Promise<void> {
+  /** They come to the top, the last of them first. Of the others, the newest are kept, and those that have something to do. */
+  async add(files: readonly NewJob[], preset: ImposePreset): Promise<ImposeJob[]> {
+    const added = files.map((file) => newJob(file, preset));
+    this.list = [...added.toReversed(), ...this.list];
     const isOver = ({ status, auto }: ImposeJob, at: number) =>
       at >= MAX_JOBS && status !== 'running' && status !== 'queued' && !(auto && !auto.moved);
-    const old = this.list.filter(isOver);
-    this.list = this.list.filter((job) => !old.includes(job));
-    for (const { id } of old) await this.#clear(id);
+    await this.remove(...this.list.filter(isOver));
+    return added;
   }
 
-  async remove(job: ImposeJob): Promise<void> {
-    this.list = this.list.filter((each) => each !== job);
-    await this.#clear(job.id);
+  /** Their folders go last: whoever is on the list has what it made. */
+  async remove(...jobs: ImposeJob[]): Promise<void> {
+    this.list = this.list.filter((job) => !jobs.includes(job));
     await this.store();
+    for (const { id } of jobs) await this.#clear(id);
   }
 
   /** The jobs have changed: they are stored, and whoever shows them hears of it. */
@@ -109,6 +89,29 @@ export class JobStore {
   get #file(): string {
     return join(this.folder, 'jobs.json');
   }
+}
+
+function newJob({ srcPath, source, intakeRef, auto }: NewJob, preset: ImposePreset): ImposeJob {
+  const now = new Date().toISOString();
+  return {
+    id: `j-${Date.now().toString(36)}${randomBytes(3).toString('hex')}`,
+    createdAt: now,
+    updatedAt: now,
+    source: oneOf(IMPOSE_SOURCES, source, 'manual'),
+    intakeRef,
+    srcPath,
+    fileName: basename(srcPath),
+    presetId: preset.id,
+    presetName: auto?.copy ? '' : preset.name,
+    overrides: {},
+    choices: {},
+    status: 'queued',
+    acked: false,
+    result: null,
+    error: null,
+    exported: null,
+    ...(auto && { auto }),
+  };
 }
 
 /** No path but that of the export. */

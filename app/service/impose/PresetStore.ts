@@ -14,7 +14,7 @@ import { readRecord } from '../../shared/impose/readValues.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { defaultOutputFolder } from '../base/defaultFolders.ts';
 import type { ServiceConsole } from '../base/Service.ts';
-import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { loadRecord, settingsService } from './settingsRecords.ts';
 
 /** The presets of the shop. They are made at their first use, since only then the window has set its language. */
 export class PresetStore {
@@ -79,10 +79,12 @@ export class PresetStore {
 
   async #load(): Promise<ImposePresets> {
     if (this.#presets) return this.#presets;
-    const { presets, defaultId } = await this.#readStored();
-    if (Array.isArray(presets) && presets.length > 0) {
-      const known = presets.map((preset) => this.normalize(preset));
-      this.#presets = { version: 1, presets: known, defaultId: String(defaultId || known[0]!.id) };
+    const { presets, defaultId } = readRecord(await loadRecord(IMPOSE_PRESETS_KEY));
+    const stored = Array.isArray(presets) ? presets.filter((raw) => Object.keys(readRecord(raw)).length > 0) : [];
+    if (stored.length > 0) {
+      const known = withOwnIds(stored.map((raw) => this.normalize(raw)));
+      const preset = known.find(({ id }) => id === defaultId) ?? known[0]!;
+      this.#presets = { version: 1, presets: known, defaultId: preset.id };
       return this.#presets;
     }
     const builtIns = defaultPresets(language()).map((preset) => this.normalize(preset));
@@ -92,26 +94,16 @@ export class PresetStore {
     return made;
   }
 
-  async #readStored(): Promise<Record<string, unknown>> {
-    try {
-      return readRecord(await settings().loadSettings(IMPOSE_PRESETS_KEY));
-    } catch (error) {
-      // A damaged record is set aside when the new one is saved; one that can't be read now may be whole.
-      if ((error as Error).cause instanceof SyntaxError) return {};
-      throw error;
-    }
-  }
-
   async #store(presets: ImposePresets): Promise<void> {
-    await settings().saveSettings(IMPOSE_PRESETS_KEY, presets);
+    await settingsService().saveSettings(IMPOSE_PRESETS_KEY, presets);
     this.#presets = presets;
   }
 }
 
-function settings() {
-  const service = serviceRegistry.get('settings');
-  if (!service) throw new Error('There are no settings yet');
-  return service;
+/** Presets are chosen and deleted by their ids: one that somebody has copied by hand gets its own. */
+function withOwnIds(presets: readonly ImposePreset[]): ImposePreset[] {
+  const isFirst = ({ id }: ImposePreset, at: number) => id !== '' && presets.findIndex((each) => each.id === id) === at;
+  return presets.map((preset, at) => (isFirst(preset, at) ? preset : { ...preset, id: `p-${at}` }));
 }
 
 /** "ko", "en" or "ja", as the window shows. */

@@ -1,17 +1,14 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { CopyDestStatus } from '../../shared/channels/index.ts';
-import { answerWithin } from '../../shared/timeLimit.ts';
-
-/** Longest wait for a folder: a network share that is gone can take minutes to say so. */
-export const ACCESS_TIMEOUT_MS = 5000;
+import { askFolder } from '../base/askFolder.ts';
 
 /** Whether finished files can be copied to that folder. */
 export async function checkCopyDest(path: string): Promise<CopyDestStatus> {
   const folder = path.trim();
   if (!isAbsolute(folder)) return { status: 'not_absolute' };
   try {
-    const entry = await answerWithin(ACCESS_TIMEOUT_MS, stat(folder));
+    const entry = await askFolder(folder, () => stat(folder));
     return { status: entry.isDirectory() ? 'ok' : 'not_dir' };
   } catch (error) {
     return codeOf(error) === 'ENOENT' ? { status: 'missing' } : { status: 'error', error: copyErrorCode(error) };
@@ -23,7 +20,7 @@ export async function createCopyDest(path: string): Promise<CopyDestStatus> {
   const folder = path.trim();
   if (!isAbsolute(folder)) return { status: 'not_absolute' };
   try {
-    await answerWithin(ACCESS_TIMEOUT_MS, mkdir(folder, { recursive: true }));
+    await askFolder(folder, () => mkdir(folder, { recursive: true }));
   } catch (error) {
     return { status: 'error', error: copyErrorCode(error) };
   }

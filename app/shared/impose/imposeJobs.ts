@@ -34,6 +34,8 @@ export interface ImposeJob {
   /** Why the last run failed. */
   error: string | null;
   exported: ImposeExportRecord | null;
+  /** Set while the output is copied: the application may end before it has noted that it arrived. */
+  sendingTo?: string;
   /** Of files that came through a watched folder. */
   auto?: ImposeAutoBlock;
 }
@@ -96,8 +98,6 @@ export interface ImposeAutoBlock {
   /** The input lies in the folder of what is done. */
   moved: boolean;
   exportedBy: 'auto' | 'manual' | null;
-  /** Set while the output is copied: the application may end before it has noted that it arrived. */
-  sendingTo?: string | undefined;
 }
 
 /** One row of the list that the window shows. It names no folder but that of the export. */

@@ -4,11 +4,11 @@ import { type AutoSettings, IMPOSE_AUTO_KEY, normalizeAutoSettings } from '../..
 import type { ImposeAutoState } from '../../../shared/impose/imposeJobs.ts';
 import { customerIntakeFields } from '../../../shared/settings/customerIntake.ts';
 import { valuesOf } from '../../../shared/settings/fields.ts';
-import { answerWithin } from '../../../shared/timeLimit.ts';
-import { serviceRegistry } from '../../base/ServiceRegistry.ts';
-import { ACCESS_TIMEOUT_MS, checkCopyDest } from '../../intake/copyDestination.ts';
+import { askFolder } from '../../base/askFolder.ts';
+import { checkCopyDest } from '../../intake/copyDestination.ts';
 import type { PresetStore } from '../PresetStore.ts';
-import { kindDirs } from './kindFolders.ts';
+import { loadRecord, settingsService } from '../settingsRecords.ts';
+import { foldersOfKind } from './kindFolders.ts';
 
 const INTAKE_PATH_TTL_MS = 10_000;
 
@@ -20,23 +20,27 @@ export class AutoFolders {
   constructor(private readonly presets: PresetStore) {}
 
   async settings(): Promise<AutoSettings> {
-    this.#settings ??= normalizeAutoSettings(await serviceRegistry.get('settings')?.loadSettings(IMPOSE_AUTO_KEY));
+    const stored = this.#settings ?? (await loadRecord(IMPOSE_AUTO_KEY));
+    this.#settings ??= normalizeAutoSettings(stored); // New ones may have been saved meanwhile.
     return this.#settings;
   }
 
   async saveSettings(raw: unknown): Promise<AutoSettings> {
     const settings = normalizeAutoSettings(raw);
-    const savedAt = new Date().toISOString();
-    await serviceRegistry.get('settings')!.saveSettings(IMPOSE_AUTO_KEY, { ...settings, savedAt });
+    await settingsService().saveSettings(IMPOSE_AUTO_KEY, { ...settings, savedAt: new Date().toISOString() });
     this.#settings = settings;
     this.#intake.until = 0;
     return settings;
   }
 
-  /** Empty when nothing is watched. It is asked every second, so that of customer intake is remembered for a while. */
+  /** Empty when nothing is watched. */
   async watchedRoot(): Promise<string> {
-    const { watch, folder } = await this.settings();
-    if (!watch) return '';
+    return (await this.settings()).watch ? this.root() : '';
+  }
+
+  /** It is asked every second, so that of customer intake is remembered for a while. */
+  async root(): Promise<string> {
+    const { folder } = await this.settings();
     if (folder) return folder;
     if (Date.now() > this.#intake.until) {
       this.#intake = { folder: await intakeFolder(), until: Date.now() + INTAKE_PATH_TTL_MS };
@@ -57,22 +61,27 @@ export class AutoFolders {
     const ofIntake = await intakeFolder();
     const root = settings.folder || ofIntake;
     const folder = root ? await checkCopyDest(root) : { status: 'none' as const };
-    const kinds =
-      folder.status === 'ok' ? await Promise.all([...AUTO_KINDS, 'review' as const].map(waitingIn(root))) : [];
+    const kinds = folder.status === 'ok' ? await waitingBelow(root) : [];
     return { settings, intakeFolder: ofIntake, root, folder, kinds, singleFolder: await this.singleFolder() };
   }
 }
 
 async function intakeFolder(): Promise<string> {
-  const record = await serviceRegistry.get('settings')?.loadSettings('customer_intake');
-  return valuesOf(customerIntakeFields, record).imposePath.trim();
+  return valuesOf(customerIntakeFields, await loadRecord('customer_intake')).imposePath.trim();
 }
 
-const waitingIn =
-  (root: string) =>
-  async (kind: ImposeAutoState['kinds'][number]['kind']): Promise<ImposeAutoState['kinds'][number]> => {
-    const dirs = await answerWithin(ACCESS_TIMEOUT_MS, kindDirs(root, kind)).catch(() => []);
-    const lists = dirs.map((dir) => answerWithin(ACCESS_TIMEOUT_MS, readdir(dir)).catch(() => []));
-    const names = (await Promise.all(lists)).flat();
-    return { kind, dirs, waiting: names.filter((name) => /\.pdf$/i.test(name)).length };
+/** How many files lie in the folders of each kind. */
+async function waitingBelow(root: string): Promise<ImposeAutoState['kinds']> {
+  const entries = await askFolder(root, () => readdir(root, { withFileTypes: true })).catch(() => []);
+  const countIn = async (folder: string) => {
+    const names = await askFolder(root, () => readdir(folder)).catch(() => []);
+    return names.filter((name) => /\.pdf$/i.test(name)).length;
   };
+  return Promise.all(
+    [...AUTO_KINDS, 'review' as const].map(async (kind) => {
+      const dirs = foldersOfKind(root, entries, kind);
+      const counts = await Promise.all(dirs.map(countIn));
+      return { kind, dirs, waiting: counts.reduce((sum, count) => sum + count, 0) };
+    }),
+  );
+}

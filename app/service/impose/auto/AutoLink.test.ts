@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFile
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { localDay } from '../../../shared/impose/autoRules.ts';
+import type { ImposeJob } from '../../../shared/impose/imposeJobs.ts';
 import { diesWithin } from '../../nesting/lifeSpan.ts';
 import { ImposeStage } from '../imposeStage.ts';
 
@@ -76,6 +77,41 @@ test('A book that a person should see stays where it is until he has', async () 
   expect([await stage.settled(), codes()]).toEqual([['review'], ['preset_size_mismatch']]);
   expect(await stage.service.exports.exportJob(job!.id, { ack: true })).toMatchObject({ ok: true });
   expect(readdirSync(inDone('무선'))).toEqual(['odd.pdf']);
+});
+
+test('What a person wants comes before what goes by itself', async () => {
+  const { presets } = await stage.service.state();
+  const clean = stage.answer;
+  let answerSize = () => {};
+  stage.answer = (request) =>
+    request.no_output ? new Promise((resolve) => (answerSize = () => resolve(clean(request)))) : clean(request);
+  let letOut = () => {};
+  const line = stage.service.exports.inLine('another', () => new Promise<void>((resolve) => (letOut = resolve)));
+  const names = ['changed in its run', 'changed before', 'held', 'saved', 'left alone'];
+  const jobs: ImposeJob[] = [];
+  for (const name of names) {
+    stage.put(`watched/무선/${name}.pdf`);
+    for (const _ of '12') await stage.service.auto.watcher.tick();
+    await vi.waitFor(() => expect(stage.service.jobs.list[0]?.fileName).toBe(`${name}.pdf`), 5000);
+    jobs.push(stage.service.jobs.list[0]!);
+  }
+  const [running, waiting, held, saved] = jobs.map(({ id }) => id) as [string, string, string, string];
+
+  const presetId = presets[1]!.id;
+  for (const id of [running, waiting]) await stage.service.updateJob(id, { presetId });
+  await vi.waitFor(() => {
+    answerSize();
+    expect(jobs.map(({ status }) => status)).toEqual(names.map(() => 'ready'));
+  });
+  await stage.service.hold(held);
+  const savePath = join(stage.folder, 'saved.pdf');
+  expect(await stage.service.exports.exportJob(saved, { mode: 'save', savePath })).toMatchObject({ ok: true });
+  letOut();
+  await line;
+  await stage.settled();
+  expect(jobs.map(({ status }) => status)).toEqual(['ready', 'done', 'held', 'ready', 'done']);
+  expect(readdirSync(output).sort()).toEqual(['changed before_imposed.pdf', 'left alone_imposed.pdf']);
+  expect(jobs.map((job) => job.presetId === presetId)).toEqual([true, true, false, false, false]);
 });
 
 test('The same file is held in the same order only', async () => {

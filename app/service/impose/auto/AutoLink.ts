@@ -24,7 +24,7 @@ import type {
 } from '../../../shared/impose/imposeJobs.ts';
 import { withoutPdf } from '../../../shared/impose/outputNames.ts';
 import { type ImposePreset, normalizePreset } from '../../../shared/impose/preset.ts';
-import { SerialQueue } from '../../../shared/serial.ts';
+import { KeyedQueue, SerialQueue } from '../../../shared/serial.ts';
 import { fileExists } from '../../base/files.ts';
 import { fileSha256 } from '../../intake/inspection/IntakeSameFileIndex.ts';
 import { codeOf } from '../errorCode.ts';
@@ -36,15 +36,16 @@ import { type AutoFile, ImposeAutoWatcher } from './ImposeAutoWatcher.ts';
 import { SeenFiles } from './SeenFiles.ts';
 
 const PROBE_TIMEOUT_MS = 2 * 60_000;
-const SETTINGS_RETRY_MS = 10_000;
 
 /** Files that come into watched folders are imposed and sent on by themselves, unless a person should see them first. */
 export class AutoLink {
   readonly folders: AutoFolders;
   readonly watcher: ImposeAutoWatcher;
   readonly #seen: SeenFiles;
+  /** Many large files at once would read the disk to and fro. */
+  readonly #reading = new SerialQueue();
+  readonly #archiving = new KeyedQueue();
   readonly #placing = new SerialQueue();
-  #retry: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly service: ImposeService,
@@ -55,7 +56,7 @@ export class AutoLink {
     this.watcher = new ImposeAutoWatcher({
       getRoot: () => this.folders.watchedRoot(),
       onFile: (file) => this.#take(file),
-      isKnown: (path) => this.#isKnown(path),
+      known: () => this.#known(),
       lang: getCurrentLanguage,
       logger: service.logger,
     });
@@ -63,22 +64,18 @@ export class AutoLink {
 
   /** Watches if the settings say so. */
   async start(): Promise<void> {
-    try {
-      await this.#apply();
-    } catch (error) {
-      this.service.logger.warn('[ImposeService] 자동 연결 설정 읽기 실패:', codeOf(error));
-      this.#retry = setTimeout(() => this.start(), SETTINGS_RETRY_MS).unref();
-    }
+    const { watch } = await this.folders.settings();
+    if (watch) this.watcher.start();
+    else this.watcher.stop();
   }
 
   stop(): void {
-    clearTimeout(this.#retry);
     this.watcher.stop();
   }
 
   async saveSettings(raw: unknown): Promise<{ ok: true } & ImposeAutoState> {
     const { watch, autoExport } = await this.folders.saveSettings(raw);
-    await this.#apply();
+    await this.start();
     // Its folders are there before anybody looks for them.
     if (watch) await this.watcher.tick().catch(() => undefined);
     this.service.logger.info('[ImposeService] 자동 연결 설정:', `watch=${watch} autoExport=${autoExport}`);
@@ -97,18 +94,14 @@ export class AutoLink {
     return kinds.find((each) => each.kind === kind)?.dirs[0] ?? root;
   }
 
-  async #apply(): Promise<void> {
-    const { watch } = await this.folders.settings();
-    if (watch) this.watcher.start();
-    else this.watcher.stop();
-  }
-
-  /** Where the application ended between a result and what follows from it, that follows now. */
-  async goOn(): Promise<void> {
-    for (const job of this.service.jobs.list) {
-      if (['queued', 'running', 'held'].includes(job.status)) continue;
-      if (job.auto?.phase === 'auto') await this.afterRun(job);
-      else if (job.exported) await this.archiveInput(job);
+  /** What follows from a result by itself, at once or after the next start. It never fails. */
+  async goOn(job: ImposeJob): Promise<void> {
+    const { auto, exported } = job;
+    try {
+      if (auto?.phase === 'auto') await this.#afterFirstRun(job, auto);
+      else if (exported && auto?.moved === false) await this.service.exports.inLine(job.id, () => this.exported(job));
+    } catch (error) {
+      this.service.logger.warn('[ImposeService] 자동 연결 마무리 실패:', job.id, codeOf(error));
     }
   }
 
@@ -118,6 +111,7 @@ export class AutoLink {
     const started = Date.now();
     const first = firstPresetOfKind(presets, auto.kind);
     const detect = await this.#detect(job, first ?? normalizePreset({ method: KIND_METHOD[auto.kind] }));
+    if (auto.selected) return; // A person has chosen one meanwhile.
     const size = fileSizeForMatch(detect);
     const picked = pickPresetFor(presets, auto.kind, size);
     const many = picked.status === 'many' ? picked.presets : [];
@@ -163,28 +157,30 @@ export class AutoLink {
     };
   }
 
-  /** After its first run a clean book goes out. Whatever comes later is a person's wish, and waits for him. */
-  async afterRun(job: ImposeJob): Promise<void> {
-    const { auto } = job;
-    if (auto?.phase !== 'auto') return;
+  /** A clean book goes out. Whatever comes later is a person's wish, and waits for him. */
+  async #afterFirstRun(job: ImposeJob, auto: ImposeAutoBlock): Promise<void> {
     const { autoExport } = await this.folders.settings();
     if (job.status === 'ready' && autoExport) {
-      const answer = await this.service.exports.exportJob(job.id, { by: 'auto' });
-      if (!answer.ok) {
-        this.service.logger.warn('[ImposeService] 자동 내보내기 실패:', job.id, answer.reason);
-        job.result!.warnings.push(holdWarning('auto_export_failed', auto.kind, { reason: answer.reason }));
-        Object.assign(job, { status: 'review', acked: false });
-      }
+      await this.service.exports.inLine(job.id, () => this.#sendOut(job, auto));
     }
     auto.phase = 'manual';
     await this.service.jobs.touch(job);
   }
 
+  async #sendOut(job: ImposeJob, auto: ImposeAutoBlock): Promise<void> {
+    if (job.status !== 'ready' || auto.phase !== 'auto') return; // While it stood in line, a person has taken it over.
+    const answer = await this.service.exports.exportNow(job.id, { by: 'auto' });
+    if (answer.ok) return;
+    this.service.logger.warn('[ImposeService] 자동 내보내기 실패:', job.id, answer.reason);
+    job.result!.warnings.push(holdWarning('auto_export_failed', auto.kind, { reason: answer.reason }));
+    if (job.status === 'ready') Object.assign(job, { status: 'review', acked: false });
+  }
+
   /** It has gone out: the same file is known again, and leaves its watched folder. */
   async exported(job: ImposeJob): Promise<void> {
     const { hash, size } = job.auto!;
-    const entry = { h: hash!, size: size!, at: new Date().toISOString(), name: job.fileName, job: job.id };
-    if (hash) {
+    if (hash && size !== null) {
+      const entry = { h: hash, size, at: new Date().toISOString(), name: job.fileName, job: job.id };
       await this.#seen.add({ ...entry, ...scopeOf(job) }).catch((error) => {
         this.service.logger.warn('[ImposeService] 보낸 파일 목록 저장 실패:', codeOf(error));
       });
@@ -193,33 +189,37 @@ export class AutoLink {
   }
 
   /** True when nothing of the job lies in a watched folder any more. */
-  async archiveInput(job: ImposeJob): Promise<boolean> {
-    const { auto } = job;
-    if (!auto || auto.moved) return true;
-    try {
-      await archiveInput(job, auto, await this.folders.watchedRoot(), this.#placing);
-    } catch (error) {
-      this.service.logger.warn('[ImposeService] 입력 파일을 처리됨 폴더로 옮기지 못함:', job.id, codeOf(error));
-      return false;
-    }
-    this.service.logger.info('[ImposeService] 입력 파일 정리:', job.id);
-    await this.service.jobs.touch(job);
-    return true;
+  archiveInput(job: ImposeJob): Promise<boolean> {
+    return this.#archiving.run(job.id, async () => {
+      const { auto } = job;
+      if (!auto || auto.moved) return true;
+      try {
+        await archiveInput(job, auto, await this.folders.root(), this.#placing);
+      } catch (error) {
+        this.service.logger.warn('[ImposeService] 입력 파일을 처리됨 폴더로 옮기지 못함:', job.id, codeOf(error));
+        return false;
+      }
+      this.service.logger.info('[ImposeService] 입력 파일 정리:', job.id);
+      await this.service.jobs.touch(job);
+      return true;
+    });
   }
 
-  #isKnown(path: string): boolean {
-    const given = comparable(path);
-    return this.service.jobs.list.some(({ auto }) => auto && !auto.moved && comparable(auto.inputPath) === given);
+  #known(): (path: string) => boolean {
+    const waiting = this.service.jobs.list.flatMap(({ auto }) =>
+      auto && !auto.moved ? [comparable(auto.inputPath)] : [],
+    );
+    const known = new Set(waiting);
+    return (path) => known.has(comparable(path));
   }
 
   async #take({ path, kind, sidecarPath }: AutoFile): Promise<void> {
-    await this.service.loaded(); // The list tells which files have a job already.
-    if (this.#isKnown(path)) return;
     const sidecar = await readSidecar(sidecarPath);
-    const own = await fileSha256(path);
+    const own = await this.#reading.run(() => fileSha256(path));
     // A mended copy has other bytes each time: what the customer sent tells whether it is the same.
     const { sha256, size } = sidecar?.content ?? { sha256: own.hash, size: own.size };
-    if (this.#isKnown(path)) return;
+    await this.service.loaded(); // The list tells which files have a job already.
+    if (this.#known()(path)) return;
     const auto: ImposeAutoBlock = {
       kind,
       copy: KIND_METHOD[kind] === null,
@@ -262,13 +262,12 @@ export class AutoLink {
     const { hash, size } = job.auto!;
     if (!hash) return null;
     const scope = scopeOf(job);
-    const earlier = this.service.jobs.list.find(
-      (other) =>
-        other.auto?.hash === hash &&
-        other.auto.size === size &&
-        other.createdAt < job.createdAt &&
-        sameDuplicateScope(scope, scopeOf(other)),
-    );
+    const { list } = this.service.jobs;
+    const earlier = list
+      .slice(list.indexOf(job) + 1)
+      .find(
+        (other) => other.auto?.hash === hash && other.auto.size === size && sameDuplicateScope(scope, scopeOf(other)),
+      );
     if (earlier) return { at: earlier.createdAt, name: earlier.fileName };
     const seen = (await this.#seen.list()).find(
       (entry) => entry.h === hash && entry.size === size && entry.job !== job.id && sameDuplicateScope(scope, entry),

@@ -3,10 +3,10 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AUTO_KINDS, type AutoKind, SIDECAR_SUFFIX } from '../../../shared/impose/autoLink.ts';
 import type { WatcherStatus } from '../../../shared/impose/imposeJobs.ts';
-import { answerWithin, TimeLimitExceeded } from '../../../shared/timeLimit.ts';
+import { askFolder } from '../../base/askFolder.ts';
 import { fileExists } from '../../base/files.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
-import { ACCESS_TIMEOUT_MS, copyErrorCode } from '../../intake/copyDestination.ts';
+import { copyErrorCode } from '../../intake/copyDestination.ts';
 import { codeOf } from '../errorCode.ts';
 import { foldersOfKind, makeKindFolder } from './kindFolders.ts';
 
@@ -23,11 +23,10 @@ interface Watching {
   getRoot(): Promise<string>;
   /** Gets every PDF that has stopped changing. One for which it makes no job comes again. */
   onFile(file: AutoFile): Promise<void>;
-  /** A job has the file already. */
-  isKnown(path: string): boolean;
+  /** Tells which files have a job already. Asked anew for each pass. */
+  known(): (path: string) => boolean;
   lang(): string;
   readonly logger: ServiceConsole;
-  readonly intervalMs?: number;
 }
 
 /**
@@ -41,15 +40,13 @@ export class ImposeAutoWatcher {
     at: null,
     error: null,
   };
-  /** As the last pass saw each file. */
-  readonly #seen = new Map<string, Pick<Stats, 'size' | 'mtimeMs'>>();
+  /** As the last pass saw each file that is new. */
+  #seen: ReadonlyMap<string, Stats> = new Map();
   readonly #busy = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
   #pass: Promise<void> | null = null;
   /** Its missing folders have been made. */
   #preparedRoot = '';
-  /** It still owes an answer. */
-  #silentRoot: string | null = null;
 
   constructor(private readonly watching: Watching) {}
 
@@ -64,7 +61,7 @@ export class ImposeAutoWatcher {
   stop(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    this.#seen.clear();
+    this.#seen = new Map();
     this.#tell('off', '');
   }
 
@@ -77,10 +74,12 @@ export class ImposeAutoWatcher {
   }
 
   #schedule(delay: number): void {
-    this.#timer = setTimeout(async () => {
+    const timer = setTimeout(async () => {
       await this.tick().catch((error) => this.watching.logger.warn('[ImposeAutoWatcher]', codeOf(error)));
-      if (this.running) this.#schedule(this.watching.intervalMs ?? POLL_MS);
+      const isStillOurs = this.#timer === timer; // Else it was stopped meanwhile, and perhaps started anew.
+      if (isStillOurs) this.#schedule(POLL_MS);
     }, delay).unref();
+    this.#timer = timer;
   }
 
   async #look(): Promise<void> {
@@ -88,9 +87,9 @@ export class ImposeAutoWatcher {
     if (!root) return this.#tell('no_folder', '');
     let entries: Dirent[];
     try {
-      const folder = await this.#ask(root, () => stat(root));
+      const folder = await askFolder(root, () => stat(root));
       if (!folder.isDirectory()) return this.#tell('unreachable', root, 'not_dir');
-      entries = await this.#ask(root, () => readdir(root, { withFileTypes: true }));
+      entries = await askFolder(root, () => readdir(root, { withFileTypes: true }));
     } catch (error) {
       return codeOf(error) === 'ENOENT'
         ? this.#tell('missing', root, 'ENOENT')
@@ -98,76 +97,51 @@ export class ImposeAutoWatcher {
     }
     this.#tell('watching', root);
 
-    const present = new Set<string>();
-    for (const kind of AUTO_KINDS) {
-      for (const folder of await this.#foldersOf(root, entries, kind)) await this.#lookInto(folder, kind, present);
+    const isKnown = this.watching.known();
+    const seen = new Map<string, Stats>();
+    for (const { path, kind } of await this.#pdfsBelow(root, entries)) {
+      if (this.#busy.has(path) || isKnown(path)) continue;
+      const now = await askFolder(root, () => stat(path)).catch(() => null);
+      if (!now) continue;
+      if (isSame(now, this.#seen.get(path))) this.#handOver(path, kind, root);
+      else seen.set(path, now);
     }
-    this.#preparedRoot = root;
-    for (const path of this.#seen.keys()) if (!present.has(path)) this.#seen.delete(path);
+    this.#seen = seen;
   }
 
-  /** A dead share answers nobody for minutes, and each question keeps a thread of the process waiting: one is enough. */
-  async #ask<Answer>(root: string, question: () => Promise<Answer>): Promise<Answer> {
-    if (this.#silentRoot === root) throw new TimeLimitExceeded(ACCESS_TIMEOUT_MS);
-    const answer = question();
-    try {
-      return await answerWithin(ACCESS_TIMEOUT_MS, answer);
-    } catch (error) {
-      if (error instanceof TimeLimitExceeded) {
-        const isHeard = () => {
-          if (this.#silentRoot === root) this.#silentRoot = null;
-        };
-        this.#silentRoot = root;
-        answer.then(isHeard, isHeard);
+  async #pdfsBelow(root: string, entries: readonly Dirent[]): Promise<Pick<AutoFile, 'path' | 'kind'>[]> {
+    const files = [];
+    for (const kind of AUTO_KINDS) {
+      for (const folder of await this.#foldersOf(root, entries, kind)) {
+        for (const path of await pdfsIn(folder, root)) files.push({ path, kind });
       }
-      throw error;
     }
+    this.#preparedRoot = root;
+    return files;
   }
 
   async #foldersOf(root: string, entries: readonly Dirent[], kind: AutoKind): Promise<string[]> {
     const folders = foldersOfKind(root, entries, kind);
     if (folders.length > 0 || root === this.#preparedRoot) return folders;
     try {
-      return [await answerWithin(ACCESS_TIMEOUT_MS, makeKindFolder(root, kind, this.watching.lang()))];
+      return [await askFolder(root, () => makeKindFolder(root, kind, this.watching.lang()))];
     } catch (error) {
       this.watching.logger.warn('[ImposeAutoWatcher] 종류 폴더를 만들지 못함:', { kind, error: codeOf(error) });
       return [];
     }
   }
 
-  async #lookInto(folder: string, kind: AutoKind, present: Set<string>): Promise<void> {
-    const list = answerWithin(ACCESS_TIMEOUT_MS, readdir(folder, { withFileTypes: true }));
-    for (const entry of await list.catch(() => [])) {
-      if (!entry.isFile() || !/^(?!~\$|\.).*\.pdf$/i.test(entry.name)) continue;
-      const path = join(folder, entry.name);
-      const key = path.toLowerCase();
-      present.add(key);
-      if (await this.#hasSettled(path, key)) this.#handOver(path, key, kind);
-    }
-  }
-
-  /** Two passes saw the same. */
-  async #hasSettled(path: string, key: string): Promise<boolean> {
-    const before = this.#seen.get(key);
-    this.#seen.delete(key);
-    if (this.#busy.has(key) || this.watching.isKnown(path)) return false;
-    const now = await answerWithin(ACCESS_TIMEOUT_MS, stat(path)).catch(() => null);
-    if (!now) return false;
-    if (before?.size === now.size && before.mtimeMs === now.mtimeMs && now.size > 0) return true;
-    this.#seen.set(key, { size: now.size, mtimeMs: now.mtimeMs });
-    return false;
-  }
-
   /** Nobody waits for it: a large file takes long to read. */
-  async #handOver(path: string, key: string, kind: AutoKind): Promise<void> {
-    this.#busy.add(key);
+  async #handOver(path: string, kind: AutoKind, root: string): Promise<void> {
+    this.#busy.add(path);
     try {
       const sidecarPath = path + SIDECAR_SUFFIX;
-      await this.watching.onFile({ path, kind, sidecarPath: (await fileExists(sidecarPath)) ? sidecarPath : null });
+      const hasSidecar = await askFolder(root, () => fileExists(sidecarPath));
+      await this.watching.onFile({ path, kind, sidecarPath: hasSidecar ? sidecarPath : null });
     } catch (error) {
       this.watching.logger.warn('[ImposeAutoWatcher] 파일 처리 실패:', codeOf(error));
     }
-    this.#busy.delete(key);
+    this.#busy.delete(path);
   }
 
   #tell(status: WatcherStatus, root: string, error: string | null = null): void {
@@ -179,4 +153,17 @@ export class ImposeAutoWatcher {
       logger.warn('[ImposeAutoWatcher] 감시 폴더에 접근할 수 없음 — 다음에 다시 봄:', { error });
     }
   }
+}
+
+/** Neither hidden files nor those that an office program keeps beside an open one. */
+async function pdfsIn(folder: string, root: string): Promise<string[]> {
+  const entries = await askFolder(root, () => readdir(folder, { withFileTypes: true })).catch(() => []);
+  return entries
+    .filter((entry) => entry.isFile() && /^(?!~\$|\.).*\.pdf$/i.test(entry.name))
+    .map(({ name }) => join(folder, name));
+}
+
+/** Two passes in a row saw the same: nobody writes it any more. */
+function isSame(now: Stats, before: Stats | undefined): boolean {
+  return now.size > 0 && now.size === before?.size && now.mtimeMs === before.mtimeMs;
 }

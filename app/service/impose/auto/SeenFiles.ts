@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { DuplicateScope } from '../../../shared/impose/autoRules.ts';
+import { SerialQueue } from '../../../shared/serial.ts';
 import { readRecord, writeRecord } from '../../intake/records/recordFile.ts';
 
 const SEEN_MAX = 2000;
@@ -16,20 +17,24 @@ interface SeenEntry extends DuplicateScope {
 
 /** Files that went out, also those whose jobs are gone from the list. */
 export class SeenFiles {
-  #entries: SeenEntry[] | null = null;
+  #entries: readonly SeenEntry[] | null = null;
+  readonly #additions = new SerialQueue();
 
   constructor(private readonly folder: string) {}
 
   async list(): Promise<readonly SeenEntry[]> {
-    this.#entries ??= (await readRecord(this.#file, isSeenList))?.items ?? [];
+    const stored = this.#entries ?? (await readRecord(this.#file, isSeenList))?.items;
+    this.#entries ??= stored ?? []; // Somebody else may have read them meanwhile, and added one.
     return this.#entries;
   }
 
-  async add(entry: SeenEntry): Promise<void> {
-    const known = await this.list();
-    if (known.some(({ job }) => job === entry.job)) return;
-    this.#entries = [entry, ...known].slice(0, SEEN_MAX);
-    await writeRecord(this.#file, { version: 1, items: this.#entries });
+  add(entry: SeenEntry): Promise<void> {
+    return this.#additions.run(async () => {
+      const known = await this.list();
+      if (known.some(({ job }) => job === entry.job)) return;
+      this.#entries = [entry, ...known].slice(0, SEEN_MAX);
+      await writeRecord(this.#file, { version: 1, items: this.#entries });
+    });
   }
 
   get #file(): string {
@@ -38,5 +43,6 @@ export class SeenFiles {
 }
 
 function isSeenList(value: unknown): value is { items: SeenEntry[] } {
-  return Array.isArray((value as { items?: unknown } | null)?.items);
+  const { items } = (value ?? {}) as { items?: unknown };
+  return Array.isArray(items) && items.every((item) => typeof item?.h === 'string');
 }

@@ -1,9 +1,8 @@
 import { access, copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { answerWithin } from '../../../shared/timeLimit.ts';
+import { askFolder } from '../../base/askFolder.ts';
 import { findCopy, moveIfFree, reserveFile } from '../../base/deliverFile.ts';
 import { fileExists } from '../../base/files.ts';
-import { ACCESS_TIMEOUT_MS } from '../copyDestination.ts';
 import { comparableName, numberedName } from '../folders/freeNames.ts';
 
 const MOST_NAMES = 1000;
@@ -40,12 +39,12 @@ export async function deliverCopy(
   await access(src).catch(() => {
     throw new DeliveryError('source_missing');
   });
-  const status = await answerWithin(ACCESS_TIMEOUT_MS, stat(destination));
+  const status = await askFolder(destination, () => stat(destination));
   if (!status.isDirectory()) throw new DeliveryError('not_dir');
   if (begun && (await hasArrived(begun, src, sidecar))) return { name: basename(begun), dest: begun };
-  const folder = subfolder ? await answerWithin(ACCESS_TIMEOUT_MS, subfolder(destination)) : destination;
+  const folder = subfolder ? await askFolder(destination, () => subfolder(destination)) : destination;
 
-  const taken = new Set((await answerWithin(ACCESS_TIMEOUT_MS, readdir(folder))).map(comparableName));
+  const taken = new Set((await askFolder(destination, () => readdir(folder))).map(comparableName));
   const endings = ['', '.part', ...(sidecar ? [sidecar.ending] : [])];
   for (let number = 0; number < MOST_NAMES; number += 1) {
     const candidate = numberedName(name, number);

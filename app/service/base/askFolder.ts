@@ -1,0 +1,35 @@
+import { parse } from 'node:path';
+import { KeyedQueue } from '../../shared/serial.ts';
+import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
+
+/** Longest wait for a folder: a network share that is gone can take minutes to say so. */
+export const ACCESS_TIMEOUT_MS = 5000;
+
+const questions = new KeyedQueue();
+/** Somebody has waited there in vain, and the answer is still to come. */
+const silent = new Set<string>();
+
+/**
+ * Asks something about a folder that may lie on a share. A dead one keeps hold of each question, and with it of one of the
+ * few threads through which this process reaches any file: it gets one question at a time, and none while it owes an answer.
+ */
+export async function askFolder<Answer>(folder: string, question: () => Promise<Answer>): Promise<Answer> {
+  const share = shareOf(folder);
+  if (silent.has(share)) throw new TimeLimitExceeded(ACCESS_TIMEOUT_MS);
+  const answer = questions.run(share, question);
+  try {
+    return await answerWithin(ACCESS_TIMEOUT_MS, answer);
+  } catch (error) {
+    if (error instanceof TimeLimitExceeded) {
+      silent.add(share);
+      const isHeard = () => silent.delete(share);
+      answer.then(isHeard, isHeard);
+    }
+    throw error;
+  }
+}
+
+/** Only on Windows a path tells its drive or share. */
+function shareOf(folder: string): string {
+  return process.platform === 'win32' ? parse(folder).root.toLowerCase() : folder;
+}
