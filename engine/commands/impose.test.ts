@@ -152,9 +152,12 @@ test('what cannot be opened, and pages that need a decision, stop the run with a
   const stopped = await impose(input, { method: 'saddle', sheet: { w: 320, h: 220 } });
   expect(stopped.stops).toMatchObject([{ page: 4, faces: [0] }]);
   expect(stopped.layout.stats.sheets).toBe(1);
+  const killed = join(folder, 'output.pdf.99.tmp');
+  writeFileSync(killed, 'half of the sheets');
   const choices: Record<string, PageChoice> = { 4: stopped.stops[0]!.options[0] as PageChoice };
   const { stops } = await impose(input, { method: 'saddle', sheet: { w: 320, h: 220 } }, { choices });
   expect(stops).toEqual([]);
+  expect(existsSync(killed)).toBe(false);
 
   const sizes = { no_output: true, input, preset: toEnginePreset({}), choices: {}, font_path, file_label: '' } as const;
   const before = readdirSync(folder);

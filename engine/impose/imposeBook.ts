@@ -1,3 +1,5 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { messageOf } from '../../app/shared/errors.ts';
 import type {
   ImposeAnswer,
@@ -69,9 +71,18 @@ function layOutPages(pdf: mupdf.PDFDocument, request: ImposeRequest): ImposeLayo
   );
   if (!layout.stops.length) {
     annotations.settle(preset.annots);
+    clearUnfinished(output);
     writeSheets(output, pdf, plan, font_path);
   }
   return layout;
+}
+
+/** A run that was ended in the middle leaves its part of the sheets, which can take hundreds of megabytes. */
+function clearUnfinished(output: string): void {
+  const [folder, name] = [dirname(output), basename(output)];
+  if (!existsSync(folder)) return;
+  const unfinished = readdirSync(folder).filter((file) => file.startsWith(`${name}.`) && file.endsWith('.tmp'));
+  for (const file of unfinished) rmSync(join(folder, file), { force: true });
 }
 
 function layoutWithoutPages(preset: ImposeEnginePreset, reason: string): ImposeLayout {
