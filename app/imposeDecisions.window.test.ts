@@ -21,6 +21,8 @@ const isImposed = () => soon(async () => expect(await status()).toBe('Imposed'))
 const overrides = () => run(`window.qk.invoke('impose:state').then(({ jobs }) => jobs[0].overrides)`);
 const type = (field: string, value: string) =>
   run(`${field}.value = ${JSON.stringify(value)}; ${field}.dispatchEvent(new Event('input', { bubbles: true }))`);
+const choosePreset = (id: string) =>
+  run(`imposeJobPreset.value = '${id}'; imposeJobPreset.dispatchEvent(new Event('change', { bubbles: true }))`);
 const row = (name: string) => text(`.imp-row[aria-label="${name}"] button`);
 
 beforeAll(async () => {
@@ -98,6 +100,11 @@ it('lets the user place each page that is unlike the others, and imposes the boo
   const pages = [a5, a5, [210, 148] as [number, number], a5, a6, a5, a5, a4];
   await application.drop([writeBook('mixed.pdf', ...(pages as [number, number][]))], '.imp-stage');
   await shows('.imp-stopcard > p', '3 page(s) have a different size. Choose how to place each one.');
+  await click('[data-does=hold]');
+  await shows('.imp-job.sel .imp-badge', 'On hold');
+  await click('[data-does=rerun]');
+  await shows('.imp-job.sel .imp-badge', 'Stopped · mixed page sizes');
+  await shows('.imp-stopcard h4', 'Stopped — this file was not imposed');
   const isReady = () => run(`!document.querySelector('[data-does=imposeChosen]').disabled`);
   const answers = { 3: 'rotate90', 5: 'scale_up', 8: 'skip' };
   for (const [page, answer] of Object.entries(answers)) {
@@ -113,13 +120,22 @@ it('lets the user place each page that is unlike the others, and imposes the boo
   );
 });
 
+it('lets a book pass whose bleed has no room, once somebody has seen it', async () => {
+  await application.drop([writeBook('tight.pdf', ...Array<[number, number]>(8).fill([216, 303]))], '.imp-stage');
+  await shows('.imp-job.sel .cut', 'tight.pdf');
+  await isImposed();
+  await choosePreset('builtin-saddle-a4');
+  await shows('.imp-review h4', 'Warning 2');
+  await click('[data-does=ack]');
+  await isImposed();
+  await shows('.imp-review.acked h4', 'Reviewed 2');
+});
+
 it('works out how far the inner sheets of a stitched book move, until the user knows better', async () => {
   await application.drop([writeBook('stitched.pdf', ...Array<[number, number]>(64).fill([148, 210]))], '.imp-stage');
   await shows('.imp-job.sel .cut', 'stitched.pdf');
   await isImposed();
-  await run(
-    `imposeJobPreset.value = 'builtin-saddle-a5-dup'; imposeJobPreset.dispatchEvent(new Event('change', { bubbles: true }))`,
-  );
+  await choosePreset('builtin-saddle-a5-dup');
   await soon(async () => expect(await row('Creep compensation')).toBe('Creep compensationOff ›'));
   await isImposed();
   await click('#imposeCreepSwitch');

@@ -5,7 +5,7 @@ import { namedSize, standardName } from './sizes.ts';
 import type { Wording } from './warnings.ts';
 
 /** The pages of scanned books are cut by hand. */
-export const MIXED_LINK_MM = 1.5;
+const MIXED_LINK_MM = 1.5;
 const SHOWN_GROUPS = 3;
 
 type Pages = ImposeLayout['pages'] | undefined;

@@ -106,7 +106,7 @@ export class JobSummary {
     this.#column.classList.toggle('with-panel', panel !== null);
     if (facts) panel?.refresh(facts);
 
-    if (focused) this.#column.querySelector<HTMLElement>(focused)?.focus();
+    if (focused) this.#column.querySelector<HTMLElement>(focused)?.focus({ preventScroll: true });
     if (job?.id !== this.#shownId) this.#column.scrollTop = 0;
     this.#shownId = job?.id;
   }

@@ -5,6 +5,7 @@ import { t } from '../../../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../../../widgets/markup.ts';
 import { detectText } from '../../imposeText/detection.ts';
 import { autoKindName, autoSizeName, sourceName } from '../../imposeText/jobs.ts';
+import { foundBase } from './foundBase.ts';
 
 const EXPORTABLE: readonly ImposeJob['status'][] = ['ready', 'review', 'done', 'held'];
 
@@ -19,10 +20,9 @@ export function presetChoice({ presetId, status }: ImposeJob, presets: readonly 
 }
 
 /** How large the pages were found to be. */
-export function detectionCard({ result }: ImposeJob, layout: ImposeLayout | null): Markup | false {
-  const isUnread = result?.stops.some(({ code }) => code === 'open_failed');
-  if (!result?.detect.base || isUnread) return false;
-  const { head, detail } = detectText(result.detect, layout?.pages);
+export function detectionCard(job: ImposeJob, layout: ImposeLayout | null): Markup | false {
+  if (!foundBase(job)) return false;
+  const { head, detail } = detectText(job.result?.detect, layout?.pages);
   return html`
     <section class="imp-card">
       <span class="cap">${t('impose.side.detect')}</span>

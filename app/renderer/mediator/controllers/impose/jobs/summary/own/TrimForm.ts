@@ -5,6 +5,7 @@ import { numberField } from '../../../../../../widgets/form.ts';
 import { type FieldIds, fillFields, readFields } from '../../../../../../widgets/formValues.ts';
 import { build, html } from '../../../../../../widgets/markup.ts';
 import { mm2 } from '../../../imposeText/numbers.ts';
+import { foundBase } from '../foundBase.ts';
 import type { JobFacts, OwnForm, OwnValue } from './OwnForm.ts';
 
 type Sizes = Record<'w' | 'h' | 'bleed', string>;
@@ -77,6 +78,6 @@ export class TrimForm implements OwnForm {
 type Size = Partial<ImposePreset['trim']>;
 
 /** What the last run found, else what the preset says. */
-const foundSize = ({ job, preset }: JobFacts): Size => ({ ...preset.trim, ...job.result?.detect.base });
+const foundSize = ({ job, preset }: JobFacts): Size => ({ ...preset.trim, ...foundBase(job) });
 
 const asTyped = ({ w, h, bleed }: Size): Sizes => ({ w: mm2(w), h: mm2(h), bleed: mm2(bleed) });

@@ -8,6 +8,7 @@ import { html, type Markup } from '../../../../../../widgets/markup.ts';
 import { creepSummary } from '../../../imposeText/creep.ts';
 import { mm } from '../../../imposeText/numbers.ts';
 import { sizeName } from '../../../imposeText/sizes.ts';
+import { foundBase } from '../foundBase.ts';
 import type { JobFacts } from './OwnForm.ts';
 
 interface Row {
@@ -103,10 +104,10 @@ function creepRow({ job, preset, saddleSheets, creepUnsupported }: JobFacts): Ro
   };
 }
 
-function trimText({ overrides, result }: ImposeJob, preset: ImposePreset): string {
-  const { w, h, bleed, auto } = effectiveTrim(preset, overrides);
+function trimText(job: ImposeJob, preset: ImposePreset): string {
+  const { w, h, bleed, auto } = effectiveTrim(preset, job.overrides);
   if (!auto) return t('impose.side.trimValue', { w: mm(w), h: mm(h), b: mm(bleed) });
-  const base = result?.detect.base;
+  const base = foundBase(job);
   if (!base) return t('impose.side.trimAutoShort');
   const extent = `${mm(base.w)} × ${mm(base.h)}`;
   // Outside of a size that was not recognised there is no bleed.
