@@ -101,6 +101,9 @@ test('stamps, comments and fields lie on the page as they print', async () => {
     annotation('Stamp', [60, 10, 70, 40], 0, blue),
     annotation('Stamp', [70, 10, 80, 40], 4 + 2, blue),
     annotation('Popup', [80, 10, 90, 40], 4, blue),
+    // Readers draw the square, and a sign of their own for the note.
+    source.addObject({ Type: 'Annot', Subtype: 'Square', Rect: [40, 40, 60, 60], F: 4, IC: [0, 1, 0], C: [0, 1, 0] }),
+    source.addObject({ Type: 'Annot', Subtype: 'Text', Rect: [42, 2, 58, 18], F: 4, C: [1, 0, 0] }),
   ]);
   source.insertPage(-1, page);
   writeFileSync(join(folder, 'stamped.pdf'), source.saveToBuffer('').asUint8Array());
@@ -115,6 +118,7 @@ test('stamps, comments and fields lie on the page as they print', async () => {
     ['white', 'white'],
   ]);
   expect(across(61, 75, 89)).toEqual(Array(3).fill(['green', 'white']));
+  expect([color(50, 50), color(50, 90)]).toEqual(['green', 'white']);
 });
 
 test('a picture may have the empty name, and a page may name an object that its file never had', async () => {

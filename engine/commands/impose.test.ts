@@ -95,6 +95,7 @@ test('comments are printed or left out, and layers show what the book prints', a
     more: `/Annots[${[
       note(`/Subtype/Stamp/F 4/Rect[20 20 100 100]/AP<</N ${stamp}>>`),
       note('/Subtype/Square/F 4/Rect[20 120 100 200]/IC[0 0 1]'), // How it looks is left to the reader.
+      note('/Subtype/Text/F 4/Rect[120 120 200 200]/Contents(Ask again)'), // Has a sign on the screen only.
       note('/Subtype/Watermark/F 4/Rect[0 0 9 9]'),
       note(`/Subtype/Stamp/F 0/Rect[120 20 200 100]/AP<</N ${stamp}>>`),
     ].join('')}]`,

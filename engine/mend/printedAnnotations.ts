@@ -10,6 +10,7 @@ import {
   contentOfAnnotations,
   type DrawnAnnotation,
   giveAppearances,
+  isNoteWithoutLook,
   isPrinted,
   placeOf,
 } from '../pdf/printedPage.ts';
@@ -47,9 +48,8 @@ const subtypeOf = (annotation: mupdf.PDFObject) => annotation.get('Subtype').toS
 export const isField = (annotation: mupdf.PDFObject) => subtypeOf(annotation) === '/Widget';
 
 function mayBePrinted(annotation: mupdf.PDFObject, layers: Layers): boolean {
-  const subtype = subtypeOf(annotation);
-  // A link has the flag as well, but nothing to print. Each reader has a sign of its own for a note that brings none.
-  if (subtype === '/Link' || (subtype === '/Text' && !annotation.get('AP').isDictionary())) return false;
+  // A link has the flag as well, but nothing to print.
+  if (subtypeOf(annotation) === '/Link' || isNoteWithoutLook(annotation)) return false;
   return isPrinted(annotation) && !layers.find(annotation.get('OC'))?.isHidden;
 }
 

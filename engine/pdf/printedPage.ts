@@ -56,12 +56,21 @@ export function isOnlyOnScreen(annotation: mupdf.PDFObject): boolean {
 export function giveAppearances(page: mupdf.PDFPage, isWanted = isPrinted): void {
   for (const annotation of [...page.getAnnotations(), ...page.getWidgets()]) {
     const object = annotation.getObject();
-    // What the library has drawn while it loaded the page is known to itself only: the file holds no such stream.
-    if (!isWanted(object) || object.get('AP', 'N').isStream() || object.get('AP', 'N').isDictionary()) continue;
+    if (!isWanted(object) || isNoteWithoutLook(object) || hasLook(object)) continue;
     annotation.setFlags(annotation.getFlags()); // The library draws what has changed.
     annotation.update();
   }
 }
+
+/** What the library itself has drawn while it loaded the page doesn't count: the document holds no such stream. */
+function hasLook(annotation: mupdf.PDFObject): boolean {
+  const normal = annotation.get('AP', 'N');
+  return normal.isStream() || normal.isDictionary();
+}
+
+/** Each reader has a sign of its own for these, which belongs on no print. */
+export const isNoteWithoutLook = (annotation: mupdf.PDFObject) =>
+  annotation.get('Subtype').toString() === '/Text' && !hasLook(annotation);
 
 /** A field has one appearance for each of its states, such as a tick and none. */
 export function appearanceOf(annotation: mupdf.PDFObject): mupdf.PDFObject | undefined {
