@@ -3,6 +3,7 @@ import type { ImposeJob } from '../../../../../../shared/impose/imposeJobs.ts';
 import { t } from '../../../../../i18nRenderer.ts';
 import { loadRenderer } from '../../../../../pdf/openPdf.ts';
 import { build, html } from '../../../../../widgets/markup.ts';
+import { redraw } from '../../../../../widgets/redraw.ts';
 import { autoKindName } from '../../imposeText/jobs.ts';
 import { type BuiltFace, buildFace, faceBounds } from '../../preview/buildFace.ts';
 import { drawProblems } from '../../preview/drawProblems.ts';
@@ -60,19 +61,18 @@ export class OutputStage {
       this.#zoom.reset();
     }
     void loadRenderer(); // It takes a while: the first book finds it running.
-    const focused = this.#column.contains(document.activeElement) && document.activeElement?.id;
     const again = isImposedAgain(job, layout) && 'rerunning';
     const stage = html`<div class="imp-stage ${again}" data-rerun="${t('impose.preview.rerunning')}"></div>`;
-    this.#column.innerHTML = (
+    redraw(
+      this.#column,
       layout && !reasonForNoSheet(job, layout)
         ? html`
             ${stageToolbar({ layout, sheet: this.#sheet, sides: this.#sides, showLabels: this.#showLabels, isStopped })}
             ${stage}
             ${!isStopped && html`<p class="imp-legend">${legendOf(layout)}</p>`}
             ${sheetStrip(layout, this.#sheet)}`
-        : html`${isStopped && html`<div class="imp-toolbar">${stoppedInfo()}</div>`}${stage}`
-    ).text;
-    if (focused) document.getElementById(focused)?.focus();
+        : html`${isStopped && html`<div class="imp-toolbar">${stoppedInfo()}</div>`}${stage}`,
+    );
     this.draw();
   }
 

@@ -43,9 +43,9 @@ function sheetNavigation(layout: ImposeLayout, sheet: number): Markup {
   const detail = (text: string) => text && html`<span class="opt">${text}</span>`;
   return html`
     <span class="imp-nav">
-      <button type="button" class="icon-btn sm sign ic-left" data-sheet="${sheet - 1}" ${sheet <= 1 && 'disabled'}>‹</button>
+      <button type="button" class="icon-btn sm sign ic-left" id="imposePrevious" data-sheet="${sheet - 1}" ${sheet <= 1 && 'disabled'}>‹</button>
       <span><b>${t('impose.preview.sheetOf', { n: sheet })}</b> / ${count}</span>
-      <button type="button" class="icon-btn sm sign ic-right" data-sheet="${sheet + 1}" ${sheet >= count && 'disabled'}>›</button>
+      <button type="button" class="icon-btn sm sign ic-right" id="imposeNext" data-sheet="${sheet + 1}" ${sheet >= count && 'disabled'}>›</button>
     </span>
     ${detail(sheetPagesText(layout, sheet))}
     ${detail(sheetCreepText(layout, sheet))}`;
@@ -53,7 +53,7 @@ function sheetNavigation(layout: ImposeLayout, sheet: number): Markup {
 
 function sidesSwitch(current: Sides): Markup {
   const button = ([sides, key]: [string, string]) =>
-    html`<button type="button" class="${sides === current && 'on'}" data-sides="${sides}">${t(`impose.preview.${key}`)}</button>`;
+    html`<button type="button" class="${sides === current && 'on'}" id="${`imposeSides-${sides}`}" data-sides="${sides}">${t(`impose.preview.${key}`)}</button>`;
   return html`<span class="imp-seg push">${Object.entries(SIDES).map(button)}</span>`;
 }
 
