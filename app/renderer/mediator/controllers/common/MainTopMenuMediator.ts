@@ -2,6 +2,7 @@ import type { PushChannels, UserRecord } from '../../../../shared/channels/index
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { elementIfThere } from '../../../widgets/element.ts';
+import { html, Markup } from '../../../widgets/markup.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { AccountMenu } from './AccountMenu.ts';
 import { notifyLoginResult, showLoginToast } from './loginToast.ts';
@@ -140,6 +141,9 @@ export class MainTopMenuMediator extends ScreenMediator {
   }
 }
 
+/** An address may only be broken before its @. */
+const WORD_BREAK = new Markup('<wbr>');
+
 function displayAddress(user: UserRecord | null | undefined): string | null {
   const address = user?.['email'] || user?.['userEmail'] || user?.['name'];
   return address ? String(address) : null;
@@ -152,7 +156,7 @@ function showLight(id: string, connected: boolean, { text, title }: { text: stri
   light.classList.toggle('disconnected', !connected);
   const label = light.querySelector<HTMLElement>('.illu-status-text')!;
   light.title = title;
-  label.textContent = text;
+  label.innerHTML = html`${text.split(/(?=@)/).map((part, index) => [index > 0 && WORD_BREAK, part])}`.text;
   // From here on the state decides about both texts, not the page's keys.
   for (const element of [light, label]) delete element.dataset['i18n'];
 }
