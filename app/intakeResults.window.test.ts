@@ -60,3 +60,13 @@ it('says in plain words what is wrong with a file, at once and from its record',
     '危険 · 8ページ破損 · 開けません · 構造を自動修復 · 「Problem」フォルダへ移動',
   );
 });
+
+it('tells of each thing that it did by itself, beside whatever else there is to say', async () => {
+  const { run } = pageOf(application);
+  const toasts = () =>
+    run(`[...document.querySelectorAll('.toast')].map(({ textContent }) => textContent.slice(0, 10))`);
+  await run(`qk.invoke('i18n:changeLanguage', 'en')`);
+  await run(`qk.notify('IntakeNotice', { code: 'discard_needs_save_path' })`);
+  await run(`qk.notify('IntakeNotice', { code: 'retention_disk', count: 3, freedMb: 120 })`);
+  await vi.waitFor(async () => expect(await toasts()).toEqual(['Disk space', "'Don't kee"]));
+});

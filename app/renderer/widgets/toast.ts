@@ -6,12 +6,12 @@ let shown: HTMLElement | null = null;
 
 /** One line at the foot of the window that goes by itself. A new one takes the place of the one still shown. */
 export function showToast(message: string, kind: 'success' | 'error' = 'success', ms = 2500): HTMLElement {
-  const toast = place(html`<div class="toast ${kind === 'error' && 'error'}" role="status">${message}</div>`);
-  setTimeout(() => {
-    toast.style.opacity = '0';
-    setTimeout(() => toast.remove(), FADE_MS);
-  }, ms);
-  return toast;
+  return inPlaceOfShown(placeForSome(ms, message, kind));
+}
+
+/** The same, for what the application did by itself: neither does it take a place, nor can it lose its own. */
+export function showNews(message: string, ms: number): void {
+  placeForSome(ms, message, 'error');
 }
 
 /** For what the user must not miss: it stays until it is closed, or another one takes its place. */
@@ -19,6 +19,7 @@ export function showLastingToast(message: string): void {
   const close = html`<button type="button" class="icon-btn sm sign ic-close" title="${t('common.close')}" aria-label="${t('common.close')}">✕</button>`;
   const toast = place(html`<div class="toast error" role="alert"><span>${message}</span>${close}</div>`);
   toast.querySelector('button')!.addEventListener('click', () => toast.remove());
+  inPlaceOfShown(toast);
 }
 
 /** What came of an action, at the corner of the window: it says more than a toast, and lies on no list. */
@@ -28,14 +29,32 @@ export function showNotice(message: string, ms = 3500): void {
   setTimeout(() => notice.remove(), ms);
 }
 
-function place(markup: Markup): HTMLElement {
+function inPlaceOfShown(toast: HTMLElement): HTMLElement {
   shown?.remove();
-  const toast = build(markup);
   shown = toast;
+  return toast;
+}
+
+function placeForSome(ms: number, message: string, kind: 'success' | 'error'): HTMLElement {
+  const toast = place(html`<div class="toast ${kind === 'error' && 'error'}" role="status">${message}</div>`);
+  setTimeout(() => {
+    toast.style.opacity = '0';
+    setTimeout(() => toast.remove(), FADE_MS);
+  }, ms);
+  return toast;
+}
+
+function place(markup: Markup): HTMLElement {
+  const toast = build(markup);
   toast.style.opacity = '0';
-  document.body.append(toast);
+  toastColumn().prepend(toast);
   requestAnimationFrame(() => {
     toast.style.opacity = '1';
   });
   return toast;
+}
+
+/** The latest is the first in it. */
+function toastColumn(): HTMLElement {
+  return document.querySelector('.toasts') ?? document.body.appendChild(build(html`<div class="toasts"></div>`));
 }

@@ -4,7 +4,7 @@ import type { OutlineStatus } from '../../../../../shared/intake/outlineCopies.t
 import type { Notifications } from '../../../../../shared/mediator/events.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { element } from '../../../../widgets/element.ts';
-import { showToast } from '../../../../widgets/toast.ts';
+import { showNews } from '../../../../widgets/toast.ts';
 import { ScreenMediator } from '../../../ScreenMediator.ts';
 import { ResultsWindow } from '../results/ResultsWindow.ts';
 import { chipView, isOutlineBusy } from './chipView.ts';
@@ -102,7 +102,7 @@ export class IntakeJobsMediator extends ScreenMediator {
 
   respondToIntakeNotice({ code, count = 0, freedMb = 0 }: Notifications['IntakeNotice']): void {
     const text = NOTICES[code];
-    if (text) showToast(t(text, { count, mb: freedMb }), 'error', NOTICE_MS);
+    if (text) showNews(t(text, { count, mb: freedMb }), NOTICE_MS);
   }
 
   // ---- The chip --------------------------------------------------------------------------------
