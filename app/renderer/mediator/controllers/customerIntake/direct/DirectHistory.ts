@@ -111,7 +111,7 @@ function rowOf({ id, at, files }: DirectBatchRow): Markup {
   return html`
     <tr data-id="${id}">
       <td>${localStamp(at)}</td>
-      <td class="num">${t('intakeDirect.history.files', { n: files })}</td>
+      <td class="num">${t('intakeDirect.history.files', { n: files, count: files })}</td>
       <td><div class="pieces"></div></td>
       <td><button type="button" class="link" data-does="folder">${t('intakeDirect.openFolder')}</button></td>
       <td><button type="button" class="link" data-does="result">${t('intakeDirect.viewResult')}</button></td>

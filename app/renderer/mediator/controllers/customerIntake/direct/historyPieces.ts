@@ -43,7 +43,7 @@ function outlineParts(outline: OutlineRemoteSummary | null): HistoryPiece[] {
   const parts: HistoryPiece[] = [];
   if (partial) {
     const text = pagesLeft
-      ? t('intakeDirect.res.outlinePartial', { n: pagesLeft })
+      ? t('intakeDirect.res.outlinePartial', { n: pagesLeft, count: pagesLeft })
       : t('intakeDirect.res.outlinePartialNoPages');
     parts.push({ text, tone: 'lv-caution', tip: t('intakeDirect.res.outlinePartialTip') });
   }

@@ -71,12 +71,12 @@ export function messageLine(message: StripMessage): Markup {
     return html`<span class="lv-caution">${t('intakeDirect.loginNeeded')}</span> ${loginButton()}`;
   }
   const leftOut = leftOutText(message.rejected);
-  const reasons = leftOut && html` · <span class="lv-caution cut" title="${leftOut}">${leftOut}</span>`;
+  const reasons = leftOut && html` · <span class="lv-caution why" title="${leftOut}">${leftOut}</span>`;
   if (message.kind === 'error') return html`<span class="lv-danger">${message.text()}</span>${reasons}`;
   const { accepted, folder, id } = message;
   return html`
     <span class="lv-done">${t('intakeDirect.added', { n: accepted })}</span>${reasons}
-    ${folder && html` · <span>${t('intakeDirect.savedTo')}</span> <span class="cut path" title="${folder}">${folder}</span>`}
+    ${folder && html` · <span>${t('intakeDirect.savedTo')}</span> <span class="cut path" title="${folder}"><bdi>${folder}</bdi></span>`}
     ${id && html`${button('folder', 'intakeDirect.openFolder')} ${button('result', 'intakeDirect.viewResult')}`}`;
 }
 

@@ -143,5 +143,5 @@ function partialText(outline: OutlineStatus | null, batchId: string): string {
   const partial = outline?.batchPartial;
   if (!partial || partial.batchId !== batchId || !(partial.files > 0)) return '';
   const n = Math.floor(partial.pages);
-  return n > 0 ? t('intakeJobs.chip.outlinePartial', { n }) : t('intakeJobs.chip.outlinePartialNoPages');
+  return n > 0 ? t('intakeJobs.chip.outlinePartial', { n, count: n }) : t('intakeJobs.chip.outlinePartialNoPages');
 }

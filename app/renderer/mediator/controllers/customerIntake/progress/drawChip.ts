@@ -7,7 +7,8 @@ export function drawChip(chip: HTMLElement, view: ChipView | null): void {
   chip.classList.toggle('hidden', view === null);
   if (!view) return;
   if (chip.childElementCount === 0) {
-    chip.innerHTML = html`<i></i><span class="texts"><span class="said"></span><span class="partial"></span><span class="outline"><i class="ring"></i><span class="cut"></span></span></span>`.text;
+    chip.innerHTML =
+      html`<i></i><span class="texts"><span class="said"></span><span class="partial"></span><span class="outline"><i class="ring"></i><span class="cut"></span></span></span>`.text;
     chip.ariaLive = 'polite';
   }
   const { cls, label, partial, outline, mode } = view;

@@ -70,6 +70,7 @@ test.each<[Steps['unzip'], string[]]>([
 
 test.each<[Partial<JobSummaries['inspect']>, string[]]>([
   [{ damagedPages: 3, structure: true }, ['lv-danger: 3 damaged pages']],
+  [{ damagedPages: 1 }, ['lv-danger: 1 damaged page']],
   [{ orphanRefs: 0, orphanRefsMinor: 2 }, ['muted: Links point to deleted pages (no print impact)']],
   [{ imagePages: [2, 5, 9, 11], repaired: true }, ['lv-caution: Damaged image p2, 5, 9 …']],
   [

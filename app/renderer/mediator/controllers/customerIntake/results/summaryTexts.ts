@@ -89,7 +89,7 @@ function fixedCopies({ jobs: { inspect, fontfix, structfix } }: IntakeFileRow): 
 function countsText({ done, total, isRunning, ...counts }: Counts): string {
   const { danger, caution, failed, fixed, spots } = counts;
   return joined(
-    t('intakeJobs.modal.summary', { done, total }),
+    t('intakeJobs.modal.summary', { done, total, count: total }),
     isRunning && t('intakeJobs.modal.inProgress'),
     danger > 0 && t('intakeJobs.chip.danger', { count: danger }),
     caution > 0 && t('intakeJobs.modal.caution', { count: caution }),

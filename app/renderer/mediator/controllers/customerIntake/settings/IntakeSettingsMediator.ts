@@ -58,14 +58,19 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
 
   /** Stores what the window shows, unless something is wrong with it: then the first fault is told at its field. */
   async _save(): Promise<void> {
-    const save = element<HTMLButtonElement>('stgIntakeSave');
-    save.disabled = true; // A folder on the network may take seconds to answer.
+    const form = readFields(FIELD_IDS);
+    this.#hold(true);
     try {
-      const form = readFields(FIELD_IDS);
       if ((await this.#canBeSaved(form)) && this.dialog.isOpen) await this.#store(form);
     } finally {
-      save.disabled = false;
+      this.#hold(false);
     }
+  }
+
+  /** A folder on the network may take seconds to answer: what is changed meanwhile would be lost. */
+  #hold(on: boolean): void {
+    element<HTMLButtonElement>('stgIntakeSave').disabled = on;
+    this.dialog.element.querySelector<HTMLElement>('.window-body')!.inert = on;
   }
 
   protected override build(): Dialog {
@@ -161,6 +166,7 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
 
   #refuse(field: keyof IntakeForm, message?: string): false {
     if (message) notify(message, 'error');
+    this.#hold(false);
     this.#reveal(field);
     element(FIELD_IDS[field]).focus();
     return false;

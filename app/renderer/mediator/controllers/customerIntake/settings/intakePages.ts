@@ -80,7 +80,7 @@ function receivePage(): Markup {
     divider,
     row(
       t('intakeSettings.originalsMode'),
-      stack(
+      groups(
         ...['keep', 'separate', 'discard'].map((mode) =>
           box(
             `stgIntakeOriginalsRow_${mode}`,
@@ -147,9 +147,11 @@ function exportPage(): Markup {
   return form(
     row(
       t('intakeSettings.printCopyPath'),
-      stack(
-        typedPath('printCopyPath', 'printCopyPlaceholder', browse('stgBrowseIntakePrintCopyPath'), clear),
-        helpOn('printCopy'),
+      groups(
+        stack(
+          typedPath('printCopyPath', 'printCopyPlaceholder', browse('stgBrowseIntakePrintCopyPath'), clear),
+          helpOn('printCopy'),
+        ),
         box('stgIntakePrintNormalizeBox', option('printNormalize')),
       ),
       FIELD_IDS.printCopyPath,
@@ -194,7 +196,12 @@ function option(field: keyof IntakeForm, helpName: string = field): Markup {
 }
 
 function options(fields: readonly (keyof IntakeForm)[]): Markup {
-  return html`<div class="stack options">${fields.map((field) => option(field))}</div>`;
+  return groups(...fields.map((field) => option(field)));
+}
+
+/** Fields below one label, each with what belongs to it. */
+function groups(...content: Markup[]): Markup {
+  return html`<div class="stack groups">${content}</div>`;
 }
 
 function helpOn(name: string, hint = `${name}Hint`): Markup {
@@ -210,9 +217,9 @@ function choice(field: keyof IntakeForm, value: string, label = `${field}_${valu
 
 /** A folder that can be typed too: shares are often pasted. */
 function typedPath(field: keyof IntakeForm, placeholder: string, ...buttons: Markup[]): Markup {
-  const id = FIELD_IDS[field];
+  const what = t(`intakeSettings.${placeholder}`);
   return line(
-    html`<input class="field" type="text" spellcheck="false" id="${id}" placeholder="${t(`intakeSettings.${placeholder}`)}">`,
+    html`<input class="field" type="text" spellcheck="false" id="${FIELD_IDS[field]}" placeholder="${what}" title="${what}">`,
     ...buttons,
   );
 }
