@@ -1,7 +1,10 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import * as mupdf from 'mupdf';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../engine/testing/makePdf.ts';
+import { SmallPdf } from '../engine/testing/SmallPdf.ts';
+import { defaultPresets } from './shared/impose/preset.ts';
 import { perMM } from './shared/units.ts';
 import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';
@@ -14,6 +17,8 @@ const inUserData = (...names: string[]) => join(application.userDataDir, ...name
 /** Four pages of A4. */
 const writeBook = (path: string) => makePdf(path, ...Array(4).fill({ size: [210 * perMM, 297 * perMM] }));
 
+const SEND = '[data-does=export][data-value=folder]';
+
 /** Each as name and state, from top to bottom. */
 const jobs = () =>
   run(`[...document.querySelectorAll('.imp-job')].map((job) =>
@@ -21,7 +26,13 @@ const jobs = () =>
 const selected = () => text('.imp-job.sel .cut');
 
 beforeAll(async () => {
-  application.saveSettings({ language: { lang: 'en' } });
+  const [preset, ...others] = defaultPresets('en');
+  const sheet = { w: 424, h: 305 }; // Room for 2 mm of bleed beside two pages of A4.
+  const output = { ...preset!.output, folder: inUserData('sheets') };
+  application.saveSettings({
+    language: { lang: 'en' },
+    impose_presets: { version: 1, presets: [{ ...preset!, sheet, output }, ...others], defaultId: preset!.id },
+  });
   await application.startForTools();
   await soon(async () => {
     await click('[data-menu=impose]');
@@ -102,4 +113,59 @@ it('watches a folder once it is there, and never touches what the user is typing
   ]);
   await click('[data-tab=jobs]');
   await soon(async () => expect(await jobs()).toEqual(['cover.pdf: Warning 1', 'three.pdf: Imposed']));
+});
+
+it('exports a book once, after a look at its warnings', async () => {
+  const [bleed, right, top] = [3, 213, 300].map((mm) => mm * perMM);
+  const book = new SmallPdf();
+  for (let page = 0; page < 2; page++)
+    book.page({ size: [216 * perMM, 303 * perMM], more: `/TrimBox[${bleed} ${bleed} ${right} ${top}]` });
+  writeFileSync(inUserData('wide.pdf'), book.bytes());
+  await application.drop([inUserData('wide.pdf')], '.imp-stage');
+  await shows('.imp-job.sel .imp-badge', 'Warning 1');
+
+  await click(SEND);
+  await shows('#imposeConfirmExport li', 'Outer bleed is cut from 3 mm to 2 mm');
+  await application.press('Escape');
+  await click(SEND);
+  await shows('#imposeConfirmExport header', '1 warning(s)×');
+  await run(`document.querySelector('[data-answer=export]').click(); document.querySelector('${SEND}').click()`);
+  await shows('.notice:last-child', 'Sent to the output folder: wide_imposed.pdf');
+  await shows('.imp-job.sel .imp-badge', 'Done · sent to output folder');
+  expect(readdirSync(inUserData('sheets'))).toEqual(['wide_imposed.pdf']);
+});
+
+it('exports what the open settings of a file say, and not the sheets from before', async () => {
+  const typeFormat = (format: string, andThen = '') =>
+    run(`imposeOwnFormat.value = '${format}';
+      imposeOwnFormat.dispatchEvent(new Event('input', { bubbles: true })); ${andThen}`);
+  /** Before the panel has the sheets made anew, and the button waits for them. */
+  const typeAndSend = (format: string) => typeFormat(format, `document.querySelector('${SEND}').click()`);
+  /** What is printed on the sheet that was exported last. */
+  const printed = async (count: number) => {
+    const name = count === 1 ? 'one_imposed.pdf' : `one_imposed (${count - 1}).pdf`;
+    await soon(() => expect(readdirSync(inUserData('sheets'))).toContain(name));
+    const pdf = mupdf.Document.openDocument(readFileSync(inUserData('sheets', name)), 'application/pdf');
+    return pdf.loadPage(0).toStructuredText('').asText().trim();
+  };
+  await application.drop([writeBook(inUserData('one.pdf'))], '.imp-stage');
+  await shows('.imp-job.sel .imp-badge', 'Imposed');
+  await click('#imposeNumbersSwitch');
+  await shows('.imp-panel-st', 'Shown in the preview — confirm with [Apply and close]; [Cancel] reverts');
+  await typeAndSend('new {page}');
+  await shows('#imposeUnapplied header', 'Page numbers changes have not been applied yet×');
+  await application.press('Enter'); // Applies them.
+  expect(await printed(1)).toContain('new 1');
+
+  await click('[data-does=panel][data-value=numbers]');
+  await typeFormat('newer {page}');
+  await shows('.imp-panel-st', 'Updating the preview…');
+  await shows('.imp-panel-st', 'Shown in the preview — confirm with [Apply and close]; [Cancel] reverts');
+  await typeAndSend('new {page}'); // There is nothing to ask about, but the sheets are still those of the change.
+  expect(await printed(2)).toContain('new 1');
+
+  await click('[data-does=panel][data-value=numbers]');
+  await typeAndSend('newest {page}');
+  await click('[data-answer=discard]');
+  expect(await printed(3)).toContain('new 1');
 });

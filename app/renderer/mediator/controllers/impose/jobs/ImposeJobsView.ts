@@ -73,7 +73,8 @@ export class ImposeJobsView implements ImposeTab {
 
   render(): void {
     this.list.render();
-    this.#renderJob();
+    this.stage.render();
+    this.summary.render();
   }
 
   /** The job that is selected already is read and drawn anew. */
@@ -83,21 +84,22 @@ export class ImposeJobsView implements ImposeTab {
       this.selectedId = id;
       this.detail = null; // What is still on the screen of the other job must not change this one.
       this.sheetNo = null;
+      this.list.render();
     }
-    await this.loadDetail();
-    this.render();
+    await this.#readJob(id);
   }
 
-  async loadDetail(): Promise<void> {
+  async #readJob(id: string): Promise<void> {
     this.#request += 1;
     const request = this.#request;
-    const detail = this.selectedId ? await window.qk.invoke('impose:jobs:detail', this.selectedId) : null;
+    const detail = await window.qk.invoke('impose:jobs:detail', id);
     if (request !== this.#request) return;
     this.detail = detail;
     this.summary.respondToDetail();
     const { job, layout } = this;
     if (!this.sheetNo || this.sheetNo > (layout?.stats.sheets ?? 0)) this.sheetNo = firstProblemSheet(layout) ?? 1;
     if (job?.presetId) this.impose.workPresetId = job.presetId;
+    this.render();
   }
 
   /** The list has changed; `before` is what it was. */
@@ -107,17 +109,17 @@ export class ImposeJobsView implements ImposeTab {
     const current = this.impose.jobs.find(({ id }) => id === this.selectedId);
     const previous = before.find(({ id }) => id === this.selectedId);
     if (!current) {
-      this.deselect();
+      this.#deselect();
     } else if (current.updatedAt !== previous?.updatedAt || current.status !== previous.status) {
-      await this.loadDetail();
-      this.#renderJob();
+      await this.#readJob(this.selectedId);
     }
   }
 
-  deselect(): void {
+  #deselect(): void {
+    this.#request += 1;
     this.selectedId = null;
     this.detail = null;
-    this.#renderJob();
+    this.render();
   }
 
   async remove(id: string): Promise<void> {
@@ -141,11 +143,6 @@ export class ImposeJobsView implements ImposeTab {
     } finally {
       this.#isExporting = false;
     }
-  }
-
-  #renderJob(): void {
-    this.stage.render();
-    this.summary.render();
   }
 }
 
