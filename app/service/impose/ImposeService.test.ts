@@ -89,6 +89,12 @@ test('Changes during a run count in one more run, and a choice of size ends with
   await stage.settled();
   expect(stage.requests).toHaveLength(2);
   expect(stage.requests[1]).toMatchObject({ choices: { 3: 'skip' }, preset: { size_choice: 'fit', annots: 'drop' } });
+  // An export that waits for the change must not get the result without it.
+  const told = stage.told.map(([job]) => job!.status);
+  expect(told.filter((status, at) => status !== told[at - 1])).toEqual([
+    ...['queued', 'running'],
+    ...['queued', 'running', 'ready'],
+  ]);
 
   await stage.service.updateJob(id, { overrides: { trim: { w: 100 } } });
   expect(stage.service.jobs.find(id)!.overrides).toEqual({ annots: 'drop', trim: { w: 100 } });
