@@ -1,9 +1,10 @@
+import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { ImposeAnswer, ImposeRequest } from '../../shared/impose/imposeCommand.ts';
 import type { ImposeJob, ImposeJobSummary, ImposeStatus } from '../../shared/impose/imposeJobs.ts';
 import { runtime, setRuntime } from '../base/runtime.ts';
-import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { ServiceMediator, serviceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { SettingsService } from '../settings/SettingsService.ts';
 import { ImposeService } from './ImposeService.ts';
@@ -81,4 +82,22 @@ export class ImposeStage {
     if (answer.ok && request.layout_path) writeFileSync(request.layout_path, '{"sheets":[]}');
     return answer;
   };
+}
+
+/** Imposition as the application has it, with the real engine, in a process that can be killed. */
+export function startImposeProcess(): ChildProcess {
+  const script = `
+    const { importTypeScript } = await import('./tools/importTypeScript.js');
+    const { startImposing } = await importTypeScript('app/service/impose/imposeStage.ts');
+    await startImposing();
+    process.on('message', () => undefined); // It lives as long as somebody could speak to it.`;
+  return spawn(process.execPath, ['--input-type=module', '-e', script], {
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  });
+}
+
+export async function startImposing(): Promise<void> {
+  const context = { serviceMediator, logger: { ...console, log: () => undefined, info: () => undefined } };
+  serviceRegistry.register('settings', new SettingsService(context));
+  await new ImposeService(context).start();
 }
