@@ -127,6 +127,11 @@ export class ImposeService extends Service {
     return { ok: true, job };
   }
 
+  /** Also what was put off. */
+  runWaiting(): void {
+    this.#runner.queue(...this.jobs.list.filter(({ status }) => status === 'queued').toReversed());
+  }
+
   /** Somebody has seen the warnings and lets them pass. */
   async ack(id: string): Promise<{ ok: boolean; reason?: 'needs_choice' }> {
     const job = await this.find(id);

@@ -4,8 +4,8 @@ import { outputFileName } from '../../shared/impose/outputNames.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
 import { needsChoice } from '../../shared/impose/warnings.ts';
 import { SerialQueue } from '../../shared/serial.ts';
+import { isWithinReach } from '../base/askFolder.ts';
 import { copyOver } from '../base/deliverFile.ts';
-import { fileExists } from '../base/files.ts';
 import { checkCopyDest, createCopyDest } from '../intake/copyDestination.ts';
 import { deliverCopy } from '../intake/delivery/deliverCopy.ts';
 import { codeOf } from './errorCode.ts';
@@ -51,7 +51,7 @@ export class JobExports {
     const job = await this.service.find(id);
     if (!job) return refused('not_found');
     const output = job.result?.output;
-    if (!output || willChange(job) || !(await fileExists(output))) return refused('no_output');
+    if (!output || willChange(job) || !(await isWithinReach(output))) return refused('no_output');
     if (job.status === 'review') {
       if (needsChoice(job.result?.warnings)) return refused('needs_choice');
       if (!ack) return refused('needs_ack');

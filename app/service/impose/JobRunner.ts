@@ -14,6 +14,7 @@ import type { ImposeJob, ImposeJobResult } from '../../shared/impose/imposeJobs.
 import { withoutPdf } from '../../shared/impose/outputNames.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
 import { needsAck } from '../../shared/impose/warnings.ts';
+import { isWithinReach } from '../base/askFolder.ts';
 import { fileExists, moveOver } from '../base/files.ts';
 import { codeOf } from './errorCode.ts';
 import type { ImposeService } from './ImposeService.ts';
@@ -60,15 +61,19 @@ export class JobRunner {
 
   async #runToItsEnd(job: ImposeJob): Promise<void> {
     const { auto, jobs, turns } = this.service;
-    await turns.run(job.id, async () => this.#conclude(job, await this.#run(job)));
+    await turns.run(job.id, async () => {
+      const outcome = await this.#run(job);
+      if (couldNotRead(outcome) && (await auto.isAway(job))) job.status = 'queued';
+      else this.#conclude(job, outcome);
+    });
     const isOutdated = this.#isOutdated;
     [this.#running, this.#isOutdated] = [null, false];
-    if (isOutdated) {
-      await this.service.rerun(job.id); // Before anybody takes the result for what he has asked for.
-    } else {
-      await jobs.touch(job);
-      auto.goOn(job); // The next job doesn't wait for it: a share may be slow.
-    }
+    const isPutOff = job.status === 'queued';
+    // Before anybody takes the result for what he has asked for.
+    if (isOutdated && !isPutOff) await this.service.rerun(job.id);
+    else await jobs.touch(job);
+    // The next job doesn't wait for it: a share may be slow.
+    if (!isOutdated && !isPutOff) auto.goOn(job);
     this.#next();
   }
 
@@ -119,7 +124,7 @@ export class JobRunner {
     await mkdir(folder, { recursive: true });
     for (const part of [layoutPart, outputPart]) await rm(part, { force: true });
 
-    const answer = (await fileExists(job.srcPath))
+    const answer = (await isWithinReach(job.srcPath))
       ? await runImpose(
           {
             type: 'impose',
@@ -163,6 +168,10 @@ export class JobRunner {
       detail: { method: outcome.method, status, source, ...creep },
     });
   }
+}
+
+function couldNotRead(outcome: Outcome): boolean {
+  return 'error' in outcome || outcome.result.stops.some(({ code }) => code === 'open_failed');
 }
 
 function statusAfter({ stops, warnings }: ImposeJobResult, isAcked: boolean): ImposeJob['status'] {

@@ -1,11 +1,14 @@
-import { readdir } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
 import { AUTO_KINDS } from '../../../shared/impose/autoLink.ts';
 import { type AutoSettings, IMPOSE_AUTO_KEY, normalizeAutoSettings } from '../../../shared/impose/autoRules.ts';
 import type { ImposeAutoState } from '../../../shared/impose/imposeJobs.ts';
 import { customerIntakeFields } from '../../../shared/settings/customerIntake.ts';
 import { valuesOf } from '../../../shared/settings/fields.ts';
 import { askFolder } from '../../base/askFolder.ts';
+import { isFolder } from '../../base/files.ts';
 import { checkCopyDest } from '../../intake/copyDestination.ts';
+import { codeOf } from '../errorCode.ts';
 import type { PresetStore } from '../PresetStore.ts';
 import { loadRecord, settingsService } from '../settingsRecords.ts';
 import { foldersOfKind } from './kindFolders.ts';
@@ -46,6 +49,23 @@ export class AutoFolders {
       this.#intake = { folder: await intakeFolder(), until: Date.now() + INTAKE_PATH_TTL_MS };
     }
     return this.#intake.folder;
+  }
+
+  /** Somebody has moved or deleted the file. Fails when it can't be told. */
+  async isGone(path: string): Promise<boolean> {
+    try {
+      await askFolder(dirname(path), () => stat(path));
+      return false;
+    } catch (error) {
+      if (codeOf(error) !== 'ENOENT' || (await this.isAway(path))) throw error;
+      return true;
+    }
+  }
+
+  /** The share on which the watched folder lies is not connected: its files will be back with it. */
+  async isAway(path: string): Promise<boolean> {
+    const root = dirname(dirname(path));
+    return root === resolve(await this.root()) && !(await askFolder(root, () => isFolder(root)).catch(() => false));
   }
 
   async singleFolder(): Promise<string> {

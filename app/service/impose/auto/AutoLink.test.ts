@@ -144,7 +144,12 @@ test('Without its folder a share gives nothing away: nothing is made there, and 
   });
   expect(existsSync(root)).toBe(false);
 
+  // A book whose turn comes now waits until its share is back.
+  await stage.service.rerun(id);
+  await vi.waitFor(() => expect(stage.told.slice(-2)).toMatchObject([[{ status: 'running' }], [{ status: 'queued' }]]));
   renameSync(`${root} gone`, root);
+  await stage.service.auto.watcher.tick();
+  expect(await stage.settled()).toEqual(['ready']);
   expect(await stage.service.removeJob(id)).toEqual({ ok: true });
   expect(readdirSync(inDone('무선'))).toEqual(['book.pdf']);
 

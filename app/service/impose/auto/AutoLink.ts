@@ -25,7 +25,7 @@ import type {
 import { withoutPdf } from '../../../shared/impose/outputNames.ts';
 import { type ImposePreset, normalizePreset } from '../../../shared/impose/preset.ts';
 import { KeyedQueue, SerialQueue } from '../../../shared/serial.ts';
-import { fileExists } from '../../base/files.ts';
+import { isWithinReach } from '../../base/askFolder.ts';
 import { fileSha256 } from '../../intake/inspection/IntakeSameFileIndex.ts';
 import { codeOf } from '../errorCode.ts';
 import type { ImposeService } from '../ImposeService.ts';
@@ -56,6 +56,7 @@ export class AutoLink {
     this.watcher = new ImposeAutoWatcher({
       getRoot: () => this.folders.watchedRoot(),
       onFile: (file) => this.#take(file),
+      reached: () => this.service.runWaiting(),
       known: () => this.#known(),
       lang: getCurrentLanguage,
       logger: service.logger,
@@ -76,6 +77,7 @@ export class AutoLink {
   async saveSettings(raw: unknown): Promise<{ ok: true } & ImposeAutoState> {
     const { watch, autoExport } = await this.folders.saveSettings(raw);
     await this.start();
+    this.service.runWaiting(); // Some may have waited for the folder that was watched before.
     // Its folders are there before anybody looks for them.
     if (watch) await this.watcher.tick().catch(() => undefined);
     this.service.logger.info('[ImposeService] 자동 연결 설정:', `watch=${watch} autoExport=${autoExport}`);
@@ -103,6 +105,12 @@ export class AutoLink {
     } catch (error) {
       this.service.logger.warn('[ImposeService] 자동 연결 마무리 실패:', job.id, codeOf(error));
     }
+  }
+
+  /** Its share is away: the watcher tells when it is back. */
+  async isAway({ auto }: ImposeJob): Promise<boolean> {
+    const { watch } = await this.folders.settings();
+    return watch && auto?.moved === false && this.folders.isAway(auto.inputPath);
   }
 
   /** Before its first run: which preset suits the book? */
@@ -140,7 +148,7 @@ export class AutoLink {
 
   /** Single sheets go on as they are. */
   async copyResult(job: ImposeJob): Promise<ImposeJobResult> {
-    const isThere = await fileExists(job.srcPath);
+    const isThere = await isWithinReach(job.srcPath);
     const duplicate = isThere ? await this.#duplicateOf(job) : null;
     const missing = { code: 'open_failed', page: null, options: [], values: { reason: 'missing' } };
     return {
@@ -194,7 +202,8 @@ export class AutoLink {
       const { auto } = job;
       if (!auto || auto.moved) return true;
       try {
-        await archiveInput(job, auto, await this.folders.root(), this.#placing);
+        if (await this.folders.isGone(auto.inputPath)) auto.moved = true;
+        else await archiveInput(job, auto, this.#placing);
       } catch (error) {
         this.service.logger.warn('[ImposeService] 입력 파일을 처리됨 폴더로 옮기지 못함:', job.id, codeOf(error));
         return false;
@@ -241,7 +250,7 @@ export class AutoLink {
 
   /** Only the size; a preset that fixes it would answer its own. */
   async #detect({ srcPath, fileName }: ImposeJob, preset: ImposePreset): Promise<Partial<ImposeDetect> | undefined> {
-    if (!(await fileExists(srcPath))) return undefined;
+    if (!(await isWithinReach(srcPath))) return undefined;
     const answer = await runImpose(
       {
         type: 'impose',

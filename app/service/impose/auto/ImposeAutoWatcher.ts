@@ -23,6 +23,8 @@ interface Watching {
   getRoot(): Promise<string>;
   /** Gets every PDF that has stopped changing. One for which it makes no job comes again. */
   onFile(file: AutoFile): Promise<void>;
+  /** The watched folder is there. */
+  reached(): void;
   /** Tells which files have a job already. Asked anew for each pass. */
   known(): (path: string) => boolean;
   lang(): string;
@@ -96,6 +98,7 @@ export class ImposeAutoWatcher {
         : this.#tell('unreachable', root, copyErrorCode(error));
     }
     this.#tell('watching', root);
+    this.watching.reached();
 
     const isKnown = this.watching.known();
     const seen = new Map<string, Stats>();
