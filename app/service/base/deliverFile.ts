@@ -2,12 +2,13 @@ import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { copyFile, link, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { moveOver } from './files.ts';
 
 /** Copies a file whole over the target, or leaves the target as it was. */
 export function copyOver(source: string, target: string): Promise<void> {
   return withPartFile(partOf(target), async (part) => {
     await copyFile(source, part);
-    await rename(part, target);
+    await moveOver(target, part);
   });
 }
 

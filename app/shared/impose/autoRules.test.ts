@@ -10,7 +10,7 @@ import {
   sameDuplicateScope,
 } from './autoRules.ts';
 import { originalFitsPreset, presetSizeMismatch } from './bookSizes.ts';
-import { outputFileName, uniqueName } from './outputNames.ts';
+import { outputFileName } from './outputNames.ts';
 import { defaultPresets } from './preset.ts';
 import { needsAck, needsChoice, warningLevel } from './warnings.ts';
 
@@ -34,8 +34,6 @@ test('Imposed files are called as the preset says, by names that every system ta
     [long, 'Book', `${long.slice(0, 180)}.pdf`],
   ];
   for (const [pattern, source, name] of cases) expect(outputFileName(pattern, source, 'A4', day)).toBe(name);
-  const taken = ['x.pdf', 'x (1).pdf'];
-  expect(uniqueName('x.pdf', (name) => taken.includes(name))).toBe('x (2).pdf');
 });
 
 test('What has to be confirmed follows from the warning, or from its code', () => {

@@ -1,4 +1,4 @@
-import { AUTO_KINDS, type AutoKind, type ImposeSidecar, isAutoFolder } from './autoLink.ts';
+import type { AutoKind, ImposeSidecar } from './autoLink.ts';
 import { isSize, presetBaseSize, SIZE_MATCH_TOL_MM, sameSize } from './bookSizes.ts';
 import type { Extent, ImposeDetect, ImposeStats, ImposeStop, ImposeWarning } from './imposeCommand.ts';
 import { type ImposeMethod, type ImposePreset, normalizePreset } from './preset.ts';
@@ -33,10 +33,6 @@ export function normalizeAutoSettings(raw: unknown): AutoSettings {
     autoExport: autoExport !== false,
     singleFolder: readText(singleFolder, '').trim(),
   };
-}
-
-export function kindOfFolderName(name: string): AutoKind | null {
-  return AUTO_KINDS.find((kind) => isAutoFolder(kind, name)) ?? null;
 }
 
 /** Throws when the text is no record of customer intake. */

@@ -25,17 +25,6 @@ export function outputFileName(
   return `${name.slice(0, LONGEST_NAME)}.pdf`;
 }
 
-/** The name itself, or with " (1)" and so on behind it. */
-export function uniqueName(name: string, exists: (name: string) => boolean): string {
-  if (!exists(name)) return name;
-  const stem = withoutPdf(name);
-  for (let number = 1; number <= 9999; number++) {
-    const candidate = `${stem} (${number}).pdf`;
-    if (!exists(candidate)) return candidate;
-  }
-  return `${stem} (${Date.now()}).pdf`;
-}
-
 export function withoutPdf(name: string): string {
   return name.replace(/\.pdf$/i, '');
 }
