@@ -195,6 +195,7 @@ test.each<
   [['outer_bleed_cut', 'outer_bleed_cut', 'marks_no_room'], bookOf(FOUR, 3), tight],
   [['bleed_limited'], bookOf(FOUR, 15), {}],
   [[], bookOf(FOUR, 15, BLEED_BOX), {}],
+  [[], bookOf(FOUR, 0, '/TrimBox[0 0 0 0]'), {}],
   [['detect_fallback'], bookOf([[151, 163]]), {}],
   [['size_mismatch'], bookOf(FOUR), { trim: { auto: false } }],
   [['saddle_too_many'], bookOf(FOUR, 3), { ...stitched, saddle: { maxPages: 3 } }],

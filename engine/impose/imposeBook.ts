@@ -14,7 +14,7 @@ import type * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
 import { BookAnnotations } from './BookAnnotations.ts';
 import { planSheets } from './plan/planSheets.ts';
-import { facesWith } from './plan/printFaces.ts';
+import { facesByPage } from './plan/printFaces.ts';
 import { readBook } from './readBook.ts';
 import { warnOfLayers } from './warnOfLayers.ts';
 import { writeSheets } from './writeSheets.ts';
@@ -66,9 +66,8 @@ function layOutPages(pdf: mupdf.PDFDocument, request: ImposeRequest): ImposeLayo
   const { layout } = plan;
   const annotations = new BookAnnotations(pdf);
   const ofContent = [...annotations.warnings(preset.annots), ...warnOfLayers(pdf)];
-  layout.warnings.push(
-    ...ofContent.map((warning) => ({ ...warning, faces: facesWith(layout.sheets, warning.pages ?? []) })),
-  );
+  const facesOf = facesByPage(layout.sheets);
+  layout.warnings.push(...ofContent.map((warning) => ({ ...warning, faces: facesOf(warning.pages ?? []) })));
   if (!layout.stops.length) {
     annotations.settle(preset.annots);
     clearUnfinished(output);

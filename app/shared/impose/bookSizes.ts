@@ -41,15 +41,14 @@ export interface NamedSize extends Extent {
   name: string;
 }
 
+/** Upright and across. */
+export const BOOK_SIZES: readonly NamedSize[] = [...standardSizes()]
+  .filter(({ isSheet }) => !isSheet)
+  .map(({ key, width, height }) => ({ name: key, w: width, h: height }));
+
 /** The standard size of a page, as the page lies. */
 export function findStandardSize(page: Extent): NamedSize | undefined {
-  return [...bookSizes()].find((size) => sameSize(page, size));
-}
-
-export function* bookSizes(): Generator<NamedSize, void> {
-  for (const { key, width, height, isSheet } of standardSizes()) {
-    if (!isSheet) yield { name: key, w: width, h: height };
-  }
+  return BOOK_SIZES.find((size) => sameSize(page, size));
 }
 
 export function isSize<Size extends Extent>(size: Size | null | undefined): size is Size {

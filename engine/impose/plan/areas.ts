@@ -6,6 +6,21 @@ export const wholeOf = ({ w, h }: Extent): Area => ({ x: 0, y: 0, w, h });
 
 export const turnedExtent = ({ w, h }: Extent): Extent => ({ w: h, h: w });
 
+export const extentOf = ({ w, h }: Extent): Extent => ({ w, h });
+
+/** Sizes of one series differ by less, since their millimetres are whole. */
+const SAME_SHAPE = 0.007;
+
+export function hasShapeOf(one: Extent, other: Extent): boolean {
+  return Math.abs((one.w * other.h) / (one.h * other.w) - 1) <= SAME_SHAPE;
+}
+
+/** What a page grows by to fill the cell. One of the same shape leaves no white line: rather less than 1 mm is cut off. */
+export function growthInto(cell: Extent, page: Extent): number {
+  const growths = [cell.w / page.w, cell.h / page.h];
+  return hasShapeOf(cell, page) ? Math.max(...growths) : Math.min(...growths);
+}
+
 export function centredIn(outer: Extent, { w, h }: Extent): Area {
   return { x: (outer.w - w) / 2, y: (outer.h - h) / 2, w, h };
 }

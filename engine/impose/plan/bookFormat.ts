@@ -1,6 +1,7 @@
 import { findStandardSize, sameSize } from '../../../app/shared/impose/bookSizes.ts';
 import type { Extent, ImposeDetect, ImposeEnginePreset } from '../../../app/shared/impose/imposeCommand.ts';
 import type { BookPage } from '../book.ts';
+import { edgesAround, extentOf, growthInto } from './areas.ts';
 import { findPageSize, MOST_BLEED_MM, type PageSize } from './pageSize.ts';
 
 /** How large the pages of a book are, and the cells for them. */
@@ -30,12 +31,13 @@ export function findBookFormat(pages: readonly BookPage[], preset: ImposeEngineP
 
   const isUnknown = size.isUnknown === true;
   const choice = isUnknown ? preset.size_choice : null;
-  const cell = isUnknown ? extentOf(choice === 'original' ? visible : preset.trim) : finishedSize(size);
-  const scale = choice === 'fit' ? Math.min(cell.w / visible.w, cell.h / visible.h) : 1;
+  const cell = isUnknown ? extentOf(choice === 'original' ? visible : preset.trim) : size.finished;
+  const scale = choice === 'fit' ? growthInto(cell, visible) : 1;
 
   // What reaches beyond a size that the user has set is bleed.
   const isCut = isUnknown && size.code === 'preset' && (choice ?? 'center') === 'center';
-  const bleed = isCut ? preset.trim.bleed : Math.min(size.bleed, preset.trim.bleed);
+  const widest = isCut ? preset.trim.bleed : Math.max(...sizes.map(widestBleed));
+  const bleed = Math.min(widest, preset.trim.bleed);
   const toldBleed = size.code === 'preset' ? preset.trim.bleed : size.bleed > MOST_BLEED_MM ? bleed : size.bleed;
   const name = findStandardSize(cell)?.name ?? null;
   return {
@@ -47,7 +49,7 @@ export function findBookFormat(pages: readonly BookPage[], preset: ImposeEngineP
     unknown: isUnknown ? visible : null,
     detect: {
       base: { ...cell, size: name, source: size.code, bleed: toldBleed },
-      groups: groups.map((group) => ({ ...finishedSize(group.typical.size), pages: group.pages })),
+      groups: groups.map(({ typical, pages }) => ({ ...typical.size.finished, pages })),
       scan: isScan,
       reason: {
         code: size.code,
@@ -64,10 +66,8 @@ export function findBookFormat(pages: readonly BookPage[], preset: ImposeEngineP
   };
 }
 
-/** Standard sizes as their standard has them: programs round. */
-export const finishedSize = ({ trim }: PageSize): Extent => extentOf(findStandardSize(trim) ?? trim);
-
-const extentOf = ({ w, h }: Extent): Extent => ({ w, h });
+/** The cover may bleed where the pages within don't. */
+const widestBleed = ({ trim, printable }: PageSize) => Math.max(...Object.values(edgesAround(trim, printable)));
 
 /** Pages that are all alike. */
 interface Kind {
@@ -109,7 +109,7 @@ function groupPages(pages: readonly BookPage[], sizes: readonly PageSize[]): Gro
 
 function isSameSize(one: Kind, other: Kind): boolean {
   const tolerance = one.isScan && other.isScan ? SAME_SCAN_MM : undefined;
-  return sameSize(finishedSize(one.size), finishedSize(other.size), tolerance);
+  return sameSize(one.size.finished, other.size.finished, tolerance);
 }
 
 /** A size that is known tells more than one that is near it. */

@@ -11,6 +11,8 @@ export interface CellBlock extends Area {
   fits: boolean;
   /** How much bleed there is room for: to the left and right, above and below. */
   bleed: Extent;
+  /** The same between cells that are cut apart. */
+  innerBleed: Extent;
   /** Where the sheet is cut, from its left and from its top. */
   cuts: { x: number[]; y: number[] };
 }
@@ -25,7 +27,8 @@ type Preset = Pick<ImposeEnginePreset, 'method' | 'rotate1' | 'sheet_margin' | '
 export const sheetOf = ({ sheet, sheet_rotated }: ImposeEnginePreset) => (sheet_rotated ? turnedExtent(sheet) : sheet);
 
 export function layCells(preset: Preset, sheet: Extent, cell: Extent, bleed: number): CellBlock {
-  const available = { w: sheet.w - 2 * preset.sheet_margin, h: sheet.h - 2 * preset.sheet_margin };
+  const [w, h] = [sheet.w, sheet.h].map((side) => Math.max(0, side - 2 * preset.sheet_margin)) as [number, number];
+  const available = { w, h };
   const [columns, rows] = gridOf(preset, sheet, available, cell, bleed);
   const across = layInRow(columns, cell.w, sheet.w, bleed);
   const down = layInRow(rows, cell.h, sheet.h, bleed);
@@ -51,6 +54,7 @@ export function layCells(preset: Preset, sheet: Extent, cell: Extent, bleed: num
     available,
     fits: across.length <= available.w + FIT_TOL_MM && down.length <= available.h + FIT_TOL_MM,
     bleed: { w: across.bleed, h: down.bleed },
+    innerBleed: { w: across.innerBleed, h: down.innerBleed },
     cuts: { x: across.cuts, y: down.cuts },
   };
 }
@@ -58,11 +62,13 @@ export function layCells(preset: Preset, sheet: Extent, cell: Extent, bleed: num
 /** What lies between two neighbours. */
 interface Joint {
   width: number;
+  /** The edges there are those that are bound, and need no bleed. */
+  isBound?: true;
   isFold?: true;
 }
 
-const FOLD: Joint = { width: 0, isFold: true };
-const SPINE_TO_SPINE: Joint = { width: 0 };
+const FOLD: Joint = { width: 0, isBound: true, isFold: true };
+const SPINE_TO_SPINE: Joint = { width: 0, isBound: true };
 /** What marks need outside of the bleed. */
 export const SHORTEST_MARK_MM = 1;
 
@@ -97,8 +103,10 @@ function gridOf(
 interface Row {
   from: number;
   length: number;
-  /** Around all of it. */
+  /** Around all of it, */
   bleed: number;
+  /** and between what is cut apart. */
+  innerBleed: number;
   cuts: number[];
   /** Each with the bleed that has room before and behind it. */
   places: { from: number; before: number; after: number }[];
@@ -119,5 +127,6 @@ function layInRow(joints: readonly Joint[], side: number, sheet: number, bleed: 
     if (!isFold) cuts.push(start + side, ...(width > 0 ? [start + side + width] : []));
     start += side + width;
   }
-  return { from, length, bleed: bleeds[0]!, cuts, places };
+  const innerBleed = Math.min(bleed, ...joints.filter(({ isBound }) => !isBound).map(({ width }) => width / 2));
+  return { from, length, bleed: bleeds[0]!, innerBleed, cuts, places };
 }

@@ -10,10 +10,10 @@ import type {
 import { edgesAround, turnedExtent, wholeOf } from './areas.ts';
 import type { BookFormat } from './bookFormat.ts';
 import { type CellBlock, layCells } from './cellBlock.ts';
-import { roomForMarks } from './marks.ts';
-import type { FittedPage } from './pageFit.ts';
+import { placeFileName, roomForMarks } from './marks.ts';
+import type { FittedPage, PageFit } from './pageFit.ts';
 import { MOST_BLEED_MM } from './pageSize.ts';
-import { facesWith } from './printFaces.ts';
+import type { FindFaces } from './printFaces.ts';
 import { askForSize } from './sizeWarning.ts';
 
 /** Sheets as they would be printed, and what led to them. */
@@ -27,13 +27,14 @@ export interface PlannedSheets {
   used: readonly FittedPage[];
   creep: CreepPlan | null;
   faces: readonly ImposeFace[];
+  facesOf: FindFaces;
 }
 
 /** Why nothing may be printed yet. */
-export function findStops({ preset, sheet, format, block, used, faces }: PlannedSheets): ImposeStop[] {
+export function findStops({ preset, sheet, format, block, used, faces, facesOf }: PlannedSheets): ImposeStop[] {
   if (!used.length) return [{ code: 'no_pages', page: null, options: [], values: {}, faces: [] }];
   const ofPages = used.flatMap(({ stop }) => stop ?? []);
-  const stops = ofPages.map((stop) => ({ ...stop, faces: facesWith(faces, [stop.page!]) }));
+  const stops = ofPages.map((stop) => ({ ...stop, faces: facesOf([stop.page!]) }));
   if (block.fits) return stops;
 
   const turned = turnedExtent(sheet);
@@ -52,7 +53,7 @@ export function findStops({ preset, sheet, format, block, used, faces }: Planned
 }
 
 export function findWarnings(planned: PlannedSheets): ImposeWarning[] {
-  const { preset, sheet, format, block, fitted, used, faces } = planned;
+  const { preset, sheet, format, block, fitted, used, facesOf } = planned;
   const pages = used.map(({ page }) => page);
   const { max_pages: max } = preset.saddle;
   const isTooThick = preset.method === 'saddle' && max > 0 && pages.length > max;
@@ -65,7 +66,7 @@ export function findWarnings(planned: PlannedSheets): ImposeWarning[] {
     ...(preset.sheet_rotated ? [chosen('sheet_rotated', [], { ...sheet })] : []),
     ...fitted.flatMap(({ page, choice }) => (choice ? chosen('choice_applied', [page], { choice }) : [])),
   ];
-  return warnings.map((warning) => ({ ...warning, faces: facesWith(faces, warning.pages ?? []) }));
+  return warnings.map((warning) => ({ ...warning, faces: facesOf(warning.pages ?? []) }));
 }
 
 const withLevel = (level: ImposeWarning['level']) => (code: string, pages: number[], values: object) =>
@@ -84,40 +85,43 @@ function warnOfWideEdges({ format, preset, used }: PlannedSheets): ImposeWarning
 }
 
 function warnOfCutBleed({ format, preset, block, used }: PlannedSheets, side: 'w' | 'h'): ImposeWarning[] {
-  const to = block.bleed[side];
-  const bleedOf = ({ fit }: FittedPage) => {
-    const { left, right, top, bottom } = edgesAround(wholeOf(format.cell), fit.printed);
-    return Math.min(format.bleed, side === 'w' ? Math.max(left, right) : Math.max(top, bottom));
+  const bleeds = used.map(({ page, fit }) => ({ page, bleed: bleedOf(fit, format, side) }));
+  const warn = (code: string, to: number) => {
+    const cut = bleeds.filter(({ bleed }) => bleed - to >= FIT_TOL_MM);
+    const from = Math.max(...cut.map(({ bleed }) => bleed));
+    const values = { from, to, direction: side === 'w' ? 'lr' : 'tb', method: preset.method };
+    const pages = cut.map(({ page }) => page);
+    return pages.length ? [review(code, pages, values)] : [];
   };
-  const cut = used.filter((page) => bleedOf(page) - to >= FIT_TOL_MM);
-  if (!cut.length) return [];
-  const values = {
-    from: Math.max(...cut.map(bleedOf)),
-    to,
-    direction: side === 'w' ? 'lr' : 'tb',
-    method: preset.method,
-  };
+  return [...warn('outer_bleed_cut', block.bleed[side]), ...warn('inner_bleed_cut', block.innerBleed[side])];
+}
+
+/** How far the page would be printed beyond its cell. */
+function bleedOf({ printed }: PageFit, { cell, bleed }: BookFormat, side: 'w' | 'h'): number {
+  const { left, right, top, bottom } = edgesAround(wholeOf(cell), printed);
+  return Math.max(0, Math.min(bleed, side === 'w' ? Math.max(left, right) : Math.max(top, bottom)));
+}
+
+function warnOfMarks({ block, preset, sheet }: PlannedSheets): ImposeWarning[] {
+  const { crop, file_name } = preset.marks;
+  const room = roomForMarks(block);
+  const tooNarrow = [...(room.w ? [] : [block.x]), ...(room.h ? [] : [block.y])];
+  const isNameLeftOut = file_name && !placeFileName('', block, sheet).length;
   return [
-    review(
-      'outer_bleed_cut',
-      cut.map(({ page }) => page),
-      values,
-    ),
+    ...(crop && tooNarrow.length ? [info('marks_no_room', [], { space: Math.max(0, Math.min(...tooNarrow)) })] : []),
+    ...(isNameLeftOut ? [info('file_name_no_room', [], { space: Math.max(0, block.x, block.y) })] : []),
   ];
 }
 
-function warnOfMarks({ block, preset }: PlannedSheets): ImposeWarning[] {
-  const room = roomForMarks(block);
-  if (!preset.marks.crop || (room.w && room.h)) return [];
-  const space = Math.min(room.w ? Number.POSITIVE_INFINITY : block.x, room.h ? Number.POSITIVE_INFINITY : block.y);
-  return [info('marks_no_room', [], { space: Math.max(0, space) })];
-}
-
 /** Where pages move further than they bleed, white paper may show at the fore edge. */
-function warnOfCreep({ creep, format, block, faces }: PlannedSheets): ImposeWarning[] {
-  const bleed = Math.min(format.bleed, block.bleed.w);
-  const moved = faces.filter((face) => (face.creep ?? 0) >= bleed + 0.01);
-  const pages = new Set(moved.flatMap(({ cells }) => cells.flatMap(({ page }) => page ?? [])));
-  const inOrder = [...pages].sort((one, other) => one - other);
-  return creep && pages.size ? [info('creep_bleed', inOrder, { shift: creep.max, bleed })] : [];
+function warnOfCreep({ creep, format, block, fitted, faces }: PlannedSheets): ImposeWarning[] {
+  if (!creep) return [];
+  const room = Math.min(block.bleed.w, block.innerBleed.w);
+  const foreEdge = (page: number) => Math.min(room, bleedOf(fitted[page - 1]!.fit, format, 'w'));
+  const moved = faces.flatMap(({ cells, creep: shift = 0 }) =>
+    cells.flatMap(({ page }) => (page !== null && shift >= foreEdge(page) + 0.01 ? page : [])),
+  );
+  const pages = [...new Set(moved)].sort((one, other) => one - other);
+  const bleed = Math.min(...pages.map(foreEdge));
+  return pages.length ? [info('creep_bleed', pages, { shift: creep.max, bleed })] : [];
 }

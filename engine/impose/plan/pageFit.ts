@@ -1,8 +1,17 @@
 import { SIZE_MATCH_TOL_MM, sameSize } from '../../../app/shared/impose/bookSizes.ts';
 import type { Area, Extent, ImposeStop, PageChoice } from '../../../app/shared/impose/imposeCommand.ts';
 import type { BookPage } from '../book.ts';
-import { edgesAround, grown, overlapOf, turnedExtent, turnedWithPage, wholeOf } from './areas.ts';
-import { type BookFormat, finishedSize } from './bookFormat.ts';
+import {
+  edgesAround,
+  grown,
+  growthInto,
+  hasShapeOf,
+  overlapOf,
+  turnedExtent,
+  turnedWithPage,
+  wholeOf,
+} from './areas.ts';
+import type { BookFormat } from './bookFormat.ts';
 import type { PageSize } from './pageSize.ts';
 
 /** How a page lies in its cell: from the top left of the cell, while that stands upright. */
@@ -33,13 +42,11 @@ export function fitPages(
   choices: Record<string, PageChoice>,
 ): FittedPage[] {
   const { cell, sizes, usual, scale } = format;
-  return pages.map((bookPage, at) => {
+  return pages.map(({ visible }, at) => {
     const [page, size] = [at + 1, sizes[at]!];
-    const bleed = Math.min(size.bleed, format.bleed);
-    const lay = (growth: number, turn: PageFit['turn'] = 0) =>
-      layInCell(bookPage, { ...size, bleed }, cell, growth, turn);
+    const lay = (growth: number, turn: PageFit['turn'] = 0) => layInCell(visible, size, format, growth, turn);
     if (usual.has(page)) return { page, fit: lay(scale) };
-    const finished = finishedSize(size);
+    const { finished } = size;
     if (sameSize(finished, cell)) return { page, fit: lay(1) };
 
     const { code, options } = whatHelps(finished, cell);
@@ -53,10 +60,6 @@ export function fitPages(
     const growth = isScaled ? growthInto(cell, isTurned ? turnedExtent(finished) : finished) : 1;
     return { page, fit: lay(growth, isTurned ? 90 : 0), choice };
   });
-}
-
-export function growthInto(cell: Extent, page: Extent): number {
-  return Math.min(cell.w / page.w, cell.h / page.h);
 }
 
 /** The best comes first. */
@@ -77,17 +80,10 @@ function whatHelps(page: Extent, cell: Extent): Pick<ImposeStop, 'code'> & { opt
 
 const fitsInto = (cell: Extent, { w, h }: Extent) => w <= cell.w + SIZE_MATCH_TOL_MM && h <= cell.h + SIZE_MATCH_TOL_MM;
 
-/** Sizes of one series differ by less, since their millimetres are whole. */
-const SAME_SHAPE = 0.007;
-
-export function hasShapeOf(one: Extent, other: Extent): boolean {
-  return Math.abs((one.w * other.h) / (one.h * other.w) - 1) <= SAME_SHAPE;
-}
-
 function layInCell(
-  { visible, whole }: BookPage,
-  { trim, bleed }: PageSize,
-  cell: Extent,
+  visible: Extent,
+  { trim, printable }: PageSize,
+  { cell, bleed }: BookFormat,
   growth: number,
   turn: PageFit['turn'],
 ): PageFit {
@@ -106,7 +102,7 @@ function layInCell(
   const cut = onCell(trim);
   const beyond = edgesAround(wholeOf(cell), cut);
   // A page that ends inside the cell ends at its own trim line: its bleed would show.
-  const bleedAt = (edge: number) => (edge >= -SIZE_MATCH_TOL_MM ? bleed * growth : 0);
+  const bleedAt = (edge: number) => (edge >= -SIZE_MATCH_TOL_MM ? bleed : 0);
   const withBleed = grown(cut, {
     left: bleedAt(beyond.left),
     top: bleedAt(beyond.top),
@@ -116,7 +112,7 @@ function layInCell(
   return {
     turn,
     place: onCell(wholeOf(visible)),
-    printed: overlapOf(withBleed, onCell(whole)),
-    overflow: !fitsInto(cell, cut),
+    printed: overlapOf(withBleed, onCell(printable)),
+    overflow: growthInto(cell, cut) < 0.999 && !fitsInto(cell, cut),
   };
 }

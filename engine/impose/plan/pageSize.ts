@@ -1,5 +1,5 @@
 import {
-  bookSizes,
+  BOOK_SIZES,
   findStandardSize,
   type NamedSize,
   SIZE_MATCH_TOL_MM,
@@ -8,47 +8,59 @@ import {
 import type { Area, Extent, ImposeDetect, ImposeEnginePreset } from '../../../app/shared/impose/imposeCommand.ts';
 import { least } from '../../copies/fitPage.ts';
 import type { BookPage } from '../book.ts';
-import { centredIn, edgesAround, wholeOf } from './areas.ts';
+import { centredIn, edgesAround, extentOf, wholeOf } from './areas.ts';
 
 /** The largest that presets know: whatever is wider holds more than bleed. */
 export const MOST_BLEED_MM = 10;
 
 /** The finished page, and how it was found. */
-export interface PageSize {
+export interface PageSize extends CutPage {
   code: ImposeDetect['reason']['code'];
-  /** From the top left of what is visible. */
-  trim: Area;
-  /** What lies around it in the file. */
-  bleed: number;
   /** Neither the file nor the preset says how large the finished page is. */
   isUnknown?: true;
 }
 
-export function findPageSize(page: BookPage, preset: ImposeEnginePreset['trim']): PageSize {
-  const { visible, trim, whole } = page;
-  const asItIs = { trim: wholeOf(visible), bleed: 0 };
+interface CutPage {
+  /** From the top left of what is visible. */
+  trim: Area;
+  /** Standard sizes as their standard has them: programs round. */
+  finished: Extent;
+  /** What may be printed, from the same corner. */
+  printable: Area;
+  /** How wide that is around the trim line, where it is narrowest. */
+  bleed: number;
+}
+
+export function findPageSize({ visible, trim, whole }: BookPage, preset: ImposeEnginePreset['trim']): PageSize {
+  const all = wholeOf(visible);
   if (!preset.auto) {
-    if (sameSize(visible, preset)) return { code: 'preset', ...asItIs };
+    // Bleed may lie outside of what is visible.
+    if (sameSize(visible, preset)) return { code: 'preset', ...cutPage(all, whole) };
     return sameSize(visible, withBleed(preset, preset.bleed))
-      ? { code: 'preset', trim: centredIn(visible, preset), bleed: preset.bleed }
-      : { code: 'preset', ...asItIs, isUnknown: true };
+      ? { code: 'preset', ...cutPage(centredIn(visible, preset), all) }
+      : { code: 'preset', ...cutPage(all, all), isUnknown: true };
   }
-  const inner = findStandardSize(visible) ? undefined : standardSizeWithin(visible);
+  const known = findStandardSize(visible) ? 'standard' : sameSize(visible, preset) ? 'preset_size' : undefined;
+  const inner = known ? undefined : standardSizeWithin(visible);
   // Some programs write the whole page as its trim box, with all that they have added around it.
-  if (trim && !(inner && sameSize(trim, visible))) {
-    const outside = Object.values(edgesAround(trim, whole)).filter((width) => width > SIZE_MATCH_TOL_MM);
-    return { code: 'trimbox', trim, bleed: outside.length ? Math.min(...outside) : 0 };
-  }
-  if (findStandardSize(visible)) return { code: 'standard', ...asItIs };
-  if (sameSize(visible, preset)) return { code: 'preset_size', ...asItIs };
+  if (trim && !(inner && sameSize(trim, whole))) return { code: 'trimbox', ...cutPage(trim, whole) };
+  if (known) return { code: known, ...cutPage(all, all) };
   return inner
-    ? { code: 'standard_bleed', trim: centredIn(visible, inner), bleed: (visible.w - inner.w) / 2 }
-    : { code: 'fallback', ...asItIs, isUnknown: true };
+    ? { code: 'standard_bleed', ...cutPage(centredIn(visible, inner), all) }
+    : { code: 'fallback', ...cutPage(all, all), isUnknown: true };
+}
+
+function cutPage(trim: Area, around: Area): CutPage {
+  const finished = extentOf(findStandardSize(trim) ?? trim);
+  const edges = Object.values(edgesAround(trim, around)).filter((width) => width > SIZE_MATCH_TOL_MM);
+  return edges.length
+    ? { trim, finished, printable: around, bleed: Math.min(...edges) }
+    : { trim, finished, printable: trim, bleed: 0 };
 }
 
 /** One with the same edge all around. */
 function standardSizeWithin(page: Extent): NamedSize | undefined {
-  return least(bookSizes(), (size) => {
+  return least(BOOK_SIZES, (size) => {
     const edge = (page.w - size.w) / 2;
     const isBleed = edge > SIZE_MATCH_TOL_MM && edge <= MOST_BLEED_MM + SIZE_MATCH_TOL_MM / 2;
     return isBleed && sameSize(page, withBleed(size, edge)) ? edge : undefined;

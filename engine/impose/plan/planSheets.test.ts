@@ -97,14 +97,17 @@ test('a page lies with its trim line on the cell and shows the bleed that cuttin
   });
   expect(right).toMatchObject({ spine: 'l', clip: { x: 215, y: 1, w: 213, h: 303 } });
 
-  // Only the trimmed page is visible; what bleeds differs from side to side.
-  const hidden = { visible: { w: 148, h: 210 }, trim: { x: 0, y: 0, w: 148, h: 210 } };
-  const pages = pagesOf(4, A5, 0, { ...hidden, whole: { x: 0, y: -2, w: 160, h: 222 } });
-  const { layout } = plan(pages, { preset: { method: 'saddle', sheet: { w: 400, h: 300 } } });
-  expect(cellWith(layout, 1)).toMatchObject({
-    place: { x: 200, y: 45, w: 148, h: 210 },
-    clip: { x: 200, y: 43, w: 150, h: 214 },
-  });
+  // Only the trimmed page is visible; what bleeds differs from side to side. The pages within don't bleed.
+  const whole = { x: 0, y: -2, w: 160, h: 222 };
+  const cover = page(A5, 0, { trim: { x: 0, y: 0, w: 148, h: 210 }, whole });
+  const saddle = { method: 'saddle', sheet: { w: 400, h: 300 } };
+  const { layout } = plan([cover, ...pagesOf(7, A5, 0)], { preset: saddle });
+  const expected = { place: { x: 200, y: 45, w: 148, h: 210 }, clip: { x: 200, y: 43, w: 151, h: 215 } };
+  expect(cellWith(layout, 1)).toMatchObject(expected);
+  expect(cellWith(layout, 3)).toMatchObject({ clip: { x: 200, y: 45, w: 148, h: 210 } });
+
+  const fixed = { ...saddle, trim: { auto: false, w: 148, h: 210 } };
+  expect(cellWith(plan(pagesOf(4, A5, 0, { whole }), { preset: fixed }).layout, 1)).toMatchObject(expected);
 });
 
 test.each<[choice: PageChoice, page: BookPage, expected: object]>([
@@ -114,7 +117,8 @@ test.each<[choice: PageChoice, page: BookPage, expected: object]>([
     page([210, 148]),
     { rotate: 90, place: { x: 212, y: 44.5, w: 154, h: 216 }, clip: { x: 215, y: 44.5, w: 151, h: 216 } },
   ],
-  ['rotate', page([297, 210], 0), { rotate: 90, place: { x: 215, y: 47.843, w: 148, h: 209.314 } }],
+  // Sizes of one series differ a little in shape: no white edge for that.
+  ['rotate', page([297, 210], 0), { rotate: 90, place: { x: 214.758, y: 47.5, w: 148.485, h: 210 } }],
   [
     'center',
     page([105, 148]),
@@ -253,7 +257,19 @@ test.each<[code: string, pages: BookPage[], wanted: Wanted, expected: object]>([
     { preset: A4_SADDLE },
     { level: 'review', values: { from: 3, to: 0, direction: 'lr', method: 'saddle' }, faces: [0, 1, 2, 3] },
   ],
+  [
+    'inner_bleed_cut',
+    pagesOf(4, [210, 297]),
+    { preset: { rotate1: false } },
+    { level: 'review', values: { from: 3, to: 1, direction: 'lr' }, faces: [0, 1, 2, 3] },
+  ],
   ['marks_no_room', pagesOf(8, [210, 297]), { preset: A4_SADDLE }, { level: 'info', values: { space: 0 } }],
+  [
+    'file_name_no_room',
+    pagesOf(8, [210, 297]),
+    { preset: { ...A4_SADDLE, marks: { fileName: true } } },
+    { level: 'info', values: { space: 0 } },
+  ],
   ['bleed_limited', pagesOf(8, A5, 31), {}, { level: 'review', values: { from: 31, to: 3 } }],
   [
     'saddle_too_many',

@@ -14,7 +14,7 @@ import { findStops, findWarnings } from './findings.ts';
 import { drawMarks, placeFileName } from './marks.ts';
 import { fitPages } from './pageFit.ts';
 import { numberPages, placeNumber } from './pageNumbers.ts';
-import { backOf, frontOf, type LeafSide, printCell } from './printFaces.ts';
+import { backOf, facesByPage, frontOf, type LeafSide, printCell } from './printFaces.ts';
 import { orderPages } from './sheetOrder.ts';
 
 /**
@@ -62,7 +62,7 @@ export function planSheets(
       ...(creep && { creep: creep.shifts[index - 1]! }),
     }),
   );
-  const planned = { preset, sheet, format, block, fitted, used, creep, faces };
+  const planned = { preset, sheet, format, block, fitted, used, creep, faces, facesOf: facesByPage(faces) };
 
   const numbers = preset.numbers.enabled ? numberPages(pages.length, preset.numbers) : new Map<number, string>();
   const lines = rounded(drawMarks(block, sheet, preset.marks));

@@ -86,7 +86,14 @@ export function printCell(side: LeafSide, fitted: FittedPage | undefined): Impos
   };
 }
 
-export function facesWith(faces: readonly ImposeFace[], pages: readonly number[]): number[] {
-  const wanted = new Set<number | null>(pages);
-  return faces.flatMap(({ cells }, at) => (cells.some(({ page }) => wanted.has(page)) ? at : []));
+/** Answers the positions of the faces on which any of the pages is printed. */
+export type FindFaces = (pages: readonly number[]) => number[];
+
+export function facesByPage(faces: readonly ImposeFace[]): FindFaces {
+  const found = new Map<number | null, number[]>();
+  faces.forEach(({ cells }, at) => {
+    for (const { page } of cells) found.set(page, [...(found.get(page) ?? []), at]);
+  });
+  const facesOf = (page: number) => found.get(page) ?? [];
+  return (pages) => [...new Set(pages.flatMap(facesOf))].sort((one, other) => one - other);
 }

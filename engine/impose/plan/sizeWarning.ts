@@ -5,10 +5,9 @@ import type {
   ImposeWarning,
   SizeChoice,
 } from '../../../app/shared/impose/imposeCommand.ts';
-import { turnedExtent } from './areas.ts';
+import { growthInto, hasShapeOf, turnedExtent } from './areas.ts';
 import type { BookFormat } from './bookFormat.ts';
 import { layCells, sheetOf } from './cellBlock.ts';
-import { growthInto, hasShapeOf } from './pageFit.ts';
 
 /** Asks what becomes of pages whose size nobody knows, with all that helps to decide. */
 export function askForSize(format: BookFormat, page: Extent, preset: ImposeEnginePreset): ImposeWarning {
@@ -42,8 +41,8 @@ export function askForSize(format: BookFormat, page: Extent, preset: ImposeEngin
       recommended: recommend(),
       ...(reason.choice && { choice: reason.choice }),
       original: {
-        need_w: asItIs!.w,
-        need_h: asItIs!.h,
+        need_w: asItIs!.w + 2 * preset.sheet_margin,
+        need_h: asItIs!.h + 2 * preset.sheet_margin,
         sheet_w: sheet.w,
         sheet_h: sheet.h,
         fits: asItIs!.fits,

@@ -117,6 +117,16 @@ it.each<[ImposeWarning, head: string, detail: string]>([
     'p. 1 · the sheet has room for 0 mm at the top and bottom.',
   ],
   [
+    { code: 'inner_bleed_cut', pages: [1, 2], values: { from: 3, to: 1, direction: 'lr', method: 'perfect' } },
+    'Bleed between the cells is cut from 3 mm to 1 mm',
+    'p. 1–2 · the sheet has no room for more. A larger one would.',
+  ],
+  [
+    { code: 'file_name_no_room', values: { space: 0 } },
+    'No room for the file name: outer space 0 mm',
+    'It is left out. A larger sheet would have room.',
+  ],
+  [
     { code: 'marks_no_room', values: { space: 1.5 } },
     'No room for crop marks: outer space 1.5 mm',
     'They are left out there. A larger sheet would have room.',

@@ -1,4 +1,4 @@
-import { bookSizes, findStandardSize, SIZE_MATCH_TOL_MM } from '../../../../../shared/impose/bookSizes.ts';
+import { BOOK_SIZES, findStandardSize, SIZE_MATCH_TOL_MM } from '../../../../../shared/impose/bookSizes.ts';
 import type { Extent } from '../../../../../shared/impose/imposeCommand.ts';
 import { PAPER_SIZES } from '../../../../../shared/impose/preset.ts';
 import { t } from '../../../../i18nRenderer.ts';
@@ -6,7 +6,7 @@ import { mm, sizeText } from './numbers.ts';
 
 /** Of a standard size by its key; one that has no name here keeps its key. */
 export function sizeName(key: string | null | undefined): string {
-  const isKnown = [...bookSizes()].some(({ name }) => name === key);
+  const isKnown = BOOK_SIZES.some(({ name }) => name === key);
   return isKnown ? t(`impose.size.${key}`) : (key ?? '');
 }
 

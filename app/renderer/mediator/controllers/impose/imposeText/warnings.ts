@@ -55,9 +55,17 @@ const WARNINGS: Readonly<Record<string, Writer>> = {
       detail: say(isAcross ? 'outer_bleed_cutLr' : 'outer_bleed_cutTb', { pages, to: mm(to), spine }).trim(),
     };
   },
+  inner_bleed_cut: ({ from, to }, pages) => ({
+    head: say('inner_bleed_cut', { from: mm(from), to: mm(to) }),
+    detail: say('inner_bleed_cutDetail', { pages }),
+  }),
   marks_no_room: ({ space }) => ({
     head: say('marks_no_room', { space: mm(space) }),
     detail: say('marks_no_roomDetail'),
+  }),
+  file_name_no_room: ({ space }) => ({
+    head: say('file_name_no_room', { space: mm(space) }),
+    detail: say('file_name_no_roomDetail'),
   }),
   detect_fallback: (_, pages) => ({ head: say('detect_fallback'), detail: pages }),
   size_mismatch: (_, pages) => ({ head: say('size_mismatch'), detail: pages }),
