@@ -1,8 +1,11 @@
+import { join } from 'node:path';
+import { writeScans } from '../engine/testing/writeManyPages.ts';
 import { exitOf, TestApplication } from './testApplication.ts';
 
 export const benchmarks = [
   { name: 'start to first paint', run: firstPaint },
   { name: 'one call of a page to the application', run: pageCall },
+  { name: 'flip to a sheet of scans that was drawn ahead', run: sheetFlip },
 ];
 
 /** The second start, as on any day but the first. */
@@ -33,6 +36,39 @@ async function pageCall() {
       return performance.now() - started;
     })()`);
     return { value: Math.round((Number(milliseconds) / calls) * 100) / 100, unit: 'ms' };
+  } finally {
+    await application.remove();
+  }
+}
+
+/** In a book of 350 MB. */
+async function sheetFlip() {
+  const application = new TestApplication();
+  try {
+    await application.startForTools();
+    await untilPainted(application);
+    const book = join(application.userDataDir, 'scans.pdf');
+    await writeScans(book);
+    const flips = (await application.run(`(async () => {
+      const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+      const until = async (isSo) => { while (!isSo()) await pause(1) };
+      const isDrawn = () => document.querySelectorAll('.imp-pictures canvas').length === 2;
+      document.querySelector('[data-menu=impose]').click();
+      await qk.invoke('impose:jobs:add', { paths: [${JSON.stringify(book)}] });
+      await until(() => document.querySelector('.imp-badge.ready'));
+      document.querySelector('.imp-job').click();
+      await until(isDrawn);
+      const flips = [];
+      while (flips.length < 9) {
+        await pause(3000);
+        const started = performance.now();
+        imposeNext.click();
+        await until(isDrawn);
+        flips.push(performance.now() - started);
+      }
+      return flips.sort((one, other) => one - other);
+    })()`)) as number[];
+    return { value: flips[4]!, unit: 'ms' };
   } finally {
     await application.remove();
   }

@@ -35,7 +35,7 @@ export class StageInput {
   #turnWheel(event: WheelEvent): void {
     if (!this.zoom.faces.length || !stageUnder(event)) return;
     event.preventDefault();
-    const { pixels, steps } = readWheel(event);
+    const { pixels, steps } = readWheel(event, devicePixelRatio);
     if (event.ctrlKey || event.metaKey) {
       // A pinch comes as a wheel with Ctrl.
       const pinched = Math.min(Math.max(Math.exp(-pixels * PINCH_PER_PX), 0.5), 2);

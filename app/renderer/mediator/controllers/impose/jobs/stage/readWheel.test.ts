@@ -1,18 +1,23 @@
 import { expect, it } from 'vitest';
 import { readWheel } from './readWheel.ts';
 
+const [IN_PIXELS, IN_LINES, IN_PAGES] = [0, 1, 2];
+
 it.each([
-  ['a notch of a mouse', { deltaY: 100, deltaMode: 0, wheelDeltaY: -120 }, { pixels: 100, steps: 1 }],
-  ['three at once, away from the user', { deltaY: -300, deltaMode: 0, wheelDeltaY: 360 }, { pixels: -300, steps: -3 }],
-  ['three lines', { deltaY: 3, deltaMode: 1 }, { pixels: 120, steps: 1 }],
-  ['a page', { deltaY: 1, deltaMode: 2 }, { pixels: 800, steps: 8 }],
-  ['a slow swipe', { deltaY: 4, deltaMode: 0, wheelDeltaY: -12 }, { pixels: 4, steps: 0 }],
+  ['a notch of a mouse', 1, { deltaY: 100, deltaMode: IN_PIXELS, wheelDeltaY: -120 }, 1],
+  ['three at once, away from the user', 1, { deltaY: -300, deltaMode: IN_PIXELS, wheelDeltaY: 360 }, -3],
+  ['a notch where the screen is magnified', 1.75, { deltaY: 57.1, deltaMode: IN_PIXELS, wheelDeltaY: -69 }, 1],
   [
-    'a swipe whose old measure is that of a notch by chance',
-    { deltaY: 40, deltaMode: 0, wheelDeltaY: -120 },
-    { pixels: 40, steps: 0 },
+    'a notch in the measure of the mouse on such a screen',
+    1.5,
+    { deltaY: 100, deltaMode: IN_PIXELS, wheelDeltaY: -120 },
+    1,
   ],
-  ['sideways', { deltaY: 0, deltaMode: 0, wheelDeltaY: 0 }, { pixels: 0, steps: 0 }],
-])('reads %s', (_, event, expected) => {
-  expect(readWheel(event)).toEqual(expected);
+  ['three lines', 1, { deltaY: 3, deltaMode: IN_LINES }, 1],
+  ['a page', 1, { deltaY: 1, deltaMode: IN_PAGES }, 8],
+  ['a slow swipe', 2, { deltaY: 4, deltaMode: IN_PIXELS, wheelDeltaY: -12 }, 0],
+  ['a quick swipe that comes to two notches by chance', 2, { deltaY: 80, deltaMode: IN_PIXELS, wheelDeltaY: -240 }, 0],
+  ['a move sideways', 1, { deltaY: 0, deltaMode: IN_PIXELS, wheelDeltaY: 0 }, 0],
+])('reads %s', (_, pixelRatio, event, steps) => {
+  expect(readWheel(event, pixelRatio).steps).toBe(steps);
 });
