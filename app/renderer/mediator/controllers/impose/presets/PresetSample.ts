@@ -36,6 +36,7 @@ export class PresetSample {
   constructor(private readonly preset: () => ImposePreset | null) {}
 
   build(): HTMLElement {
+    this.#request += 1; // What is on its way was meant for the column before.
     this.#column = build(html`<div class="imp-col imp-side"></div>`);
     this.#column.addEventListener('click', ({ target }) => {
       const { id } = target as HTMLElement;
