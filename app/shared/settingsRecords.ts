@@ -54,6 +54,8 @@ export interface HotFolderSetting {
   savedAt?: string;
   /** The folder the user drops files into. Saving a record that names one makes its folders. */
   hotFolderPath?: string;
+  /** The same in some older records; `hotFolderOf` reads both. */
+  path?: string;
   /** The folder is watched from the start of the application on. */
   enabled?: boolean;
   autoStart?: boolean;

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/errors.ts';
+import { hotFolderOf } from '../../../shared/hotFolder.ts';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { sanitizeFolderName } from '../../../shared/intake/cleanNames.ts';
 import { directFolderNameFor } from '../../../shared/intake/directIntake.ts';
@@ -47,7 +48,7 @@ export async function managedFolders(settings: CustomerIntakeSettings): Promise<
     settings.outlinePath,
     settings.printCopyPath,
     settings.imposePath,
-    ...hotFolders.map((record) => record['hotFolderPath'] || record['path']),
+    ...hotFolders.map(hotFolderOf),
     imposition['folder'],
     imposition['singleFolder'],
     runtime().userDataDir,

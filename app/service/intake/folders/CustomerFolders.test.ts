@@ -51,7 +51,7 @@ describe('a received file goes into', () => {
   test('a hot folder, when no save folder is set, and none without that', async () => {
     await stage.set({ savePath: ' ' });
     expect(await folders.resolveIntakeDir()).toBeNull();
-    stage.bus.addObserver('GetHotFolder', null, () => ({ hotFolderPath: '/drop' }));
+    stage.bus.addObserver('GetHotFolder', null, () => ({ path: '/drop' })); // As older records have it.
     expect(await folders.resolveIntakeDir()).toBe('/drop');
   });
 });

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { hotFolderOf } from '../../../shared/hotFolder.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
 import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
 import { intakeOrderInfo } from '../../../shared/intake/orderInfo.ts';
@@ -28,7 +29,7 @@ export class CustomerFolders {
   async resolveIntakeDir(): Promise<string | null> {
     const savePath = (await this.core.settings()).savePath.trim();
     if (savePath) return savePath;
-    const hotFolder = (await this.core.mediator.request('GetHotFolder'))?.hotFolderPath;
+    const hotFolder = hotFolderOf(await this.core.mediator.request('GetHotFolder'));
     if (!hotFolder) return null;
     this.core.logger.warn('[R2Service] customer_intake: 저장 경로 미설정 → 핫폴더 폴백:', hotFolder);
     return hotFolder;

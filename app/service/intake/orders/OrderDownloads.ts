@@ -1,6 +1,7 @@
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
+import { hotFolderOf } from '../../../shared/hotFolder.ts';
 import { announced } from '../../../shared/intake/announcement.ts';
 import { SIDECAR_ENDING } from '../../../shared/jobs.ts';
 import { config } from '../../../shared/mediator/Config.ts';
@@ -106,7 +107,7 @@ export class OrderDownloads {
       const reason = `${queue.label} 설정 '주문된 PDF 자동 다운로드' 꺼짐`;
       return logger.log(`[R2Service] order skip — ${reason}:`, { qkQueue, orderCode });
     }
-    const folder = (await this.core.mediator.request(queue.hotfolderEvent))?.hotFolderPath;
+    const folder = hotFolderOf(await this.core.mediator.request(queue.hotfolderEvent));
     logger.log('[R2Service] order route:', { ...facts, hotfolderPath: folder });
     if (!folder) {
       return logger.warn(`[R2Service] order skip — ${queue.label} 핫폴더 미설정:`, { qkQueue, orderCode });

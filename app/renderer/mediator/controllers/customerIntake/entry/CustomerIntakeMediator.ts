@@ -1,3 +1,4 @@
+import { hotFolderOf } from '../../../../../shared/hotFolder.ts';
 import type { CustomerIntakeRecord } from '../../../../../shared/settingsRecords.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { closeManagerView, openManagerView } from '../../../../widgets/managerView.ts';
@@ -133,7 +134,7 @@ export class CustomerIntakeMediator extends ScreenMediator {
       return {
         savePath: (intake?.savePath ?? '').trim(),
         printCopyPath: (intake?.printCopyPath ?? '').trim(),
-        hotfolder: (hotfolder?.hotFolderPath ?? '').trim(),
+        hotfolder: hotFolderOf(hotfolder),
         suggested,
       };
     } catch (error) {
