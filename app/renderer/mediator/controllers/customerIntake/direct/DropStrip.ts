@@ -106,7 +106,8 @@ export class DropStrip {
         <strong>${t(isSignedIn ? 'intakeDirect.dropHere' : 'intakeDirect.loginNeeded')}</strong>
         <span>${t('intakeDirect.dropSub', { max: DIRECT_MAX_FILES })}</span>`;
     }
-    if (this.#message) {
+    const isSignedInSince = isSignedIn && this.#message?.kind === 'login';
+    if (this.#message && !isSignedInSince) {
       const close = t('common.close');
       return html`
         ${messageLine(this.#message)}
