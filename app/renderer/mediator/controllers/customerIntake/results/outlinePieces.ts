@@ -45,7 +45,7 @@ function resultPiece(copy: Outline): ResultPiece {
   }
 }
 
-function skippedPiece({ code, pages = 0, maxPages }: Outline): ResultPiece {
+function skippedPiece({ code, error, pages = 0, maxPages }: Outline): ResultPiece {
   switch (code) {
     case 'no_text':
       return say('outlineSkipNoText', {}, 'muted');
@@ -56,7 +56,7 @@ function skippedPiece({ code, pages = 0, maxPages }: Outline): ResultPiece {
     case 'off':
       return say('outlineSkipOff', {}, 'muted');
     default:
-      return say('outlineSkipped', { why: reasonOf(code) }, 'muted');
+      return say('outlineSkipped', { why: reasonOf(error ?? code) }, 'muted');
   }
 }
 

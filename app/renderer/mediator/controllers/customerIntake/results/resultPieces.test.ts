@@ -281,6 +281,10 @@ test.each<[Steps['outline'], string[]]>([
     { ...skipped, status: 'skipped', code: 'too_many_pages', pages: 1200 },
     ['muted: Outline skipped — 1200 pages (over 1000)'],
   ],
+  [
+    { ...skipped, status: 'skipped', code: 'source_missing', error: 'no_space' },
+    ['muted: Outline skipped (disk full)'],
+  ],
   [{ ...failed, status: 'failed', code: 'timeout', deadlineS: 600 }, ['err: Outline failed — timed out (limit 600 s)']],
   [
     {
