@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { access, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { access, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 
 export function fileExists(path: string): Promise<boolean> {
@@ -14,6 +14,19 @@ export function isFolder(path: string): Promise<boolean> {
     (status) => status.isDirectory(),
     () => false,
   );
+}
+
+/** Null when there is no such file. Virus scanners and backups hold one for a moment: it is read when they are done. */
+export async function readText(path: string): Promise<string | null> {
+  for (let pause = 10; ; pause *= 2) {
+    try {
+      return await readFile(path, 'utf8');
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+      if (pause > 500) throw error;
+      await wait(pause);
+    }
+  }
 }
 
 /** Replaces a file whole: a reader sees the old content or the new, never a part, and a failure leaves the old. */

@@ -31,6 +31,8 @@ export class IntakeCore {
   readonly #folders = new KeyedQueue();
   readonly #records = new KeyedQueue();
   readonly #noticed = new Map<string, number>();
+  /** As they were read last. */
+  #settings = valuesOf(customerIntakeFields, null);
 
   constructor({ serviceMediator, logger }: ServiceContext) {
     this.mediator = serviceMediator;
@@ -46,12 +48,17 @@ export class IntakeCore {
     });
   }
 
-  /** Read anew for each use, so that a change holds from the next file on. What can't be read counts as not set. */
+  /**
+   * Read anew for each use, so that a change holds from the next file on. While they can't be read they are as they were:
+   * a file must not miss its copies, or go to another folder, for that.
+   */
   async settings(): Promise<CustomerIntakeSettings> {
-    return this.readSettings().catch((error) => {
+    try {
+      this.#settings = await this.readSettings();
+    } catch (error) {
       this.logger.warn('[R2Service] customer_intake 설정 로드 실패:', error);
-      return valuesOf(customerIntakeFields, null);
-    });
+    }
+    return this.#settings;
   }
 
   /** For whoever must not take a record that can't be read for a moment for one that switches things off. */

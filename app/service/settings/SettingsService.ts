@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename } from 'node:fs/promises';
+import { mkdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
@@ -6,7 +6,7 @@ import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
 import type { HotFolderSetting, SettingsKey, SettingsRecords } from '../../shared/settingsRecords.ts';
-import { replaceFile } from '../base/files.ts';
+import { readText, replaceFile } from '../base/files.ts';
 import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { type NestingKey, productOptions, useProductOptions } from './nestingOptions.ts';
@@ -127,12 +127,8 @@ export class SettingsService
   }
 
   async #read(file: string) {
-    try {
-      return JSON.parse(await readFile(file, 'utf8'));
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-      throw error;
-    }
+    const text = await readText(file);
+    return text === null ? null : JSON.parse(text);
   }
 
   /** A damaged record may hold months of choices: it stays beside the new one, to be mended by hand. */

@@ -93,6 +93,23 @@ test('pages of nearly a standard size are fitted to it in the print copy, and th
   expect(readdirSync(join(runtime().userDataDir, 'intake-print-norm'))).toEqual([]);
 });
 
+test('settings that can’t be read for a moment keep no file from being printed and imposed', async () => {
+  mkdirSync(at('print'));
+  const file = await finished('a.pdf');
+  const settings = join(runtime().userDataDir, 'settings/customer_intake.json');
+  const readable = readFileSync(settings);
+  writeFileSync(settings, '{');
+  expect(await deliver(file)).toMatchObject({ status: 'failed', retry: true });
+
+  writeFileSync(settings, readable);
+  deliveries.start();
+  await deliveries.retryPrintCopyNow();
+  await deliveries.retryImposeSendNow();
+  deliveries.stop();
+  expect(readdirSync(at('print'))).toEqual(['a.pdf']);
+  expect(readdirSync(at('impose/saddle'))).toEqual(['a.pdf', 'a.pdf.qk.json']);
+});
+
 test('a copy that comes later is told of wherever it failed before', async () => {
   const file = await finished('a.pdf');
   const recordPath = intakeRecordPath('a.pdf', '', new Date());

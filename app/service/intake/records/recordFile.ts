@@ -1,7 +1,6 @@
-import { mkdir, readFile, rename } from 'node:fs/promises';
+import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
-import { replaceFile } from '../../base/files.ts';
+import { readText, replaceFile } from '../../base/files.ts';
 
 const PIECE_LENGTH = 100_000;
 
@@ -60,17 +59,4 @@ function* entriesOf(value: object, lineStart = '\n'): Generator<string> {
     before = ',';
   }
   yield before === '{' ? '{}' : `${lineStart}}`;
-}
-
-/** Virus scanners and backups hold a file for a moment. */
-async function readText(path: string): Promise<string | null> {
-  for (let pause = 10; ; pause *= 2) {
-    try {
-      return await readFile(path, 'utf8');
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-      if (pause > 500) throw error;
-      await wait(pause);
-    }
-  }
 }
