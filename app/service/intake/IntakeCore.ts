@@ -13,6 +13,7 @@ import { IntakeJobTracker } from './jobs/IntakeJobTracker.ts';
 import { IntakeResultStore } from './jobs/IntakeResultStore.ts';
 import type { IntakeResultRecord } from './jobs/resultRecord.ts';
 import { maskingLogger } from './maskPhones.ts';
+import { UnfinishedFiles } from './UnfinishedFiles.ts';
 
 /** How often the user hears of the same trouble at most. */
 const NOTICE_PAUSE_MS = 600_000;
@@ -23,6 +24,7 @@ export class IntakeCore {
   readonly logger: ServiceConsole;
   readonly jobs: IntakeJobTracker;
   readonly results: IntakeResultStore;
+  readonly unfinished: UnfinishedFiles;
   /** Set by the direct intake and by the re-upload request, which look at a record again after it changed. */
   readonly afterChange: { direct?(key: string): void; submission?(key: string): void } = {};
   /** Names of a record's files that wait for their outline copy; null as long as that isn't known. */
@@ -41,7 +43,11 @@ export class IntakeCore {
       folder: join(runtime().userDataDir, 'intake-results'),
       logger: this.logger,
       changed: (record) => this.#tellOfResult(record),
+      stored: ({ files }) => {
+        for (const { fileKey, processed } of Object.values(files)) if (processed) this.unfinished.end(fileKey);
+      },
     });
+    this.unfinished = new UnfinishedFiles(this.results.run, this.logger);
     this.jobs = new IntakeJobTracker({
       notify: (snapshot) => this.mediator.notification('IntakeJobStatus', snapshot),
       onChange: (event, job) => void this.results.applyJob(event, job),

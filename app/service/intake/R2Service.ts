@@ -17,6 +17,7 @@ import { CustomerFolders } from './folders/CustomerFolders.ts';
 import { IntakeCore } from './IntakeCore.ts';
 import { Inspection } from './inspection/Inspection.ts';
 import { ResultViews } from './jobs/ResultViews.ts';
+import { LeftFiles } from './LeftFiles.ts';
 import { OrderDownloads } from './orders/OrderDownloads.ts';
 import { HoldingCleanup } from './originals/HoldingCleanup.ts';
 import { openRetention } from './originals/IntakeRetention.ts';
@@ -51,6 +52,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   readonly #direct: DirectIntake;
   readonly #downloads: CustomerDownloads;
   readonly #orders: OrderDownloads;
+  readonly #left: LeftFiles;
   readonly #recovery: Recovery;
   readonly #views: ResultViews;
   #tidied: Promise<void> | undefined;
@@ -94,8 +96,14 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#downloads = new CustomerDownloads(core, this.#folders, next);
     this.#direct = new DirectIntake(core, next);
     this.#orders = new OrderDownloads(core);
+    this.#left = new LeftFiles(core, {
+      receive: next.receive,
+      reopen: (...archive) => this.#archives.reopen(...archive),
+      expectListed: (key) => this.#downloads.expectListed(key),
+    });
     this.#recovery = new Recovery(async () => {
       await this.#tidyUp();
+      await this.#left.goOn();
       await this.#orders.reportWaiting();
       return this.#downloads.checkPending();
     }, core.logger);
@@ -107,6 +115,7 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     await this.#direct.start().catch((error) => {
       this.logger.warn('[R2Service] 직접 접수 시작 점검 실패:', messageOf(error));
     });
+    void this.#left.goOn();
     this.#deliveries.start();
     void this.#outlines.start();
     this.#holdingCleanup.start();

@@ -112,7 +112,7 @@ const copyOf = ({ path }: Submission, number: number) => (number ? path.replace(
 test('a hundred submissions arrive whole, though every line breaks and the application is killed three times', async () => {
   await web.open();
   const submissions: Submission[] = [];
-  /** How often each has to be there: once more for each time the application was killed before it could say so. */
+  /** How often each may be there more: once for each time the application was killed before it knew that it has it. */
   const copies = new Map<Submission, number>();
   /** What was to be done to their files may have been interrupted. */
   const storedBefore = new Set<Submission>();
@@ -143,12 +143,13 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
     }
   }
 
-  const expected = submissions.flatMap((submission) => {
+  const allowed = submissions.flatMap((submission) => {
     const paths = Array.from({ length: (copies.get(submission) ?? 0) + 1 }, (_, number) => copyOf(submission, number));
     return [...paths, submission.memo];
   });
   const there = files();
-  expect([...there.keys()].sort()).toEqual(expected.sort());
+  expect([...there.keys()]).toEqual(expect.arrayContaining(submissions.flatMap(({ path, memo }) => [path, memo])));
+  expect(allowed).toEqual(expect.arrayContaining([...there.keys()]));
   for (const { path, content } of submissions) expect(there.get(path) === content, path).toBe(true);
 
   // Its cover sheet is made after whatever else there was to do.

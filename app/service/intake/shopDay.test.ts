@@ -166,7 +166,13 @@ test('a day in a shop: nothing is lost, nothing comes twice, and nobody learns w
   expect(filesBelow(imposePath).size).toBe(0);
   await killApplication();
 
+  // The web service names none of these again when they are here, and the application dies before it has looked at them.
   const missed = customers.slice(4, 7).flatMap(submit);
+  await startApplication();
+  const areHere = () => expect(missed.filter(({ announcement }) => !web.isFetched(announcement))).toEqual([]);
+  await vi.waitFor(areHere, { timeout: 30_000, interval: 10 });
+  await killApplication();
+
   await startApplication();
   await processed(missed);
   // The share with the print folder is connected again, and the application dies in the middle of its first copies.

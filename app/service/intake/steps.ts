@@ -5,6 +5,7 @@ import type {
   OrderIdentity,
   OriginalsPolicy,
 } from '../../shared/intake/receivedFile.ts';
+import type { UnpackedArchive } from './archives/openArchive.ts';
 
 /** A file that has just come to lie in its folder: what comes next goes by its type. */
 export interface ReceivedFile {
@@ -20,6 +21,18 @@ export interface ReceivedFile {
   policy: OriginalsPolicy;
   /** With files put in by hand: the names of the whole batch. */
   batchNames?: readonly string[];
+  /** Where the file comes out of an archive. */
+  archive?: ArchiveMember;
+  /** Of an archive whose files lie in the customer's folder already. */
+  unpacked?: UnpackedArchive;
+  /** Its key among the downloads as long as the web service doesn't know that it is here. */
+  untoldKey?: string;
+  /** The path that it has, or was to get, since it was named by its pages. */
+  renamedTo?: string;
+  /** How often its inspection was begun: the application may have ended in the middle. */
+  tries?: number;
+  /** The application ended when copies of it were on their way already. */
+  isDelivered?: true;
 }
 
 /** What every way on which files come in needs of the steps after it. */
@@ -30,17 +43,15 @@ export interface StepsAfterArrival {
 }
 
 /** A PDF or Illustrator file to be inspected. */
-export interface InspectionOrder
-  extends Pick<ReceivedFile, 'targetDir' | 'contentCode' | 'submitId' | 'ref' | 'policy' | 'batchNames'> {
+export interface InspectionOrder extends Omit<ReceivedFile, 'filePath' | 'id' | 'order' | 'clientLabel'> {
   pdfPath: string;
   isOrder: boolean;
   productLabel: string;
   bundle: readonly string[];
   productOption: string;
-  /** Where the file comes out of an archive. */
-  archive?: ArchiveMember;
 }
 
+/** The last two fields are missing where the application has ended since the archive was unpacked. */
 export interface ArchiveMember {
   /** The web service's id of the archive. */
   contentCode: string | null;
@@ -49,10 +60,10 @@ export interface ArchiveMember {
   zipName: string;
   /** Of the archive's own record; none for files put in by hand. */
   zipRecordPath: string | null;
-  /** The names of all unpacked files, as the customer gave them. */
-  names: readonly string[];
   /** What the names of the members' records begin with. */
   recordBase: string;
+  /** The names of all unpacked files, as the customer gave them. */
+  names?: readonly string[];
   /** To be called once, however the inspection ends. */
-  ended(recordPath: string | null): void;
+  ended?(recordPath: string | null): void;
 }

@@ -24,7 +24,9 @@ const makeBook = (name: string, width: number, height: number) =>
 
 async function sendOn(src: string): Promise<void> {
   const order = { productLabel: '무선 책자', bundle: [], contentCode: null, submitId: null, targetDir: base };
-  await new ImposeSends(core).send({ ...order, src, damaged: false, content: await fileSha256(src) });
+  const file = { ...order, src, damaged: false, content: await fileSha256(src) };
+  const send = await new ImposeSends(core).announce(file);
+  await send?.();
 }
 
 /** As they are stored, the oldest first. */

@@ -6,13 +6,13 @@ import { inTurns } from '../../base/inTurns.ts';
 import { inspectionOf } from '../dispatchFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { Originals } from '../originals/Originals.ts';
-import { intakeRecordPath } from '../records/inspectRecord.ts';
+import { intakeRecordPath, memberRecordPaths } from '../records/inspectRecord.ts';
 import { refResultKey } from '../records/keys.ts';
 import type { ArchiveMember, InspectionOrder, ReceivedFile } from '../steps.ts';
 import { ArchiveStopped, reasonOf } from './ArchiveStopped.ts';
 import { finishArchive } from './finishArchive.ts';
 import { MemberFiles } from './MemberFiles.ts';
-import { countsOf, type OpenArchive, openArchive, unzipSummary } from './openArchive.ts';
+import { countsOf, type OpenArchive, openArchive, type UnpackedArchive, unzipSummary } from './openArchive.ts';
 import { listArchive, type UnpackedFile, unpackArchive } from './unpackArchive.ts';
 import { wasUnpacked } from './wasUnpacked.ts';
 
@@ -48,10 +48,30 @@ export class Archives {
 
   /** Done when the archive is unpacked, or known not to be. It never fails. */
   queue(zip: ReceivedFile): Promise<void> {
-    const { fileKey, file, intake } = zip.ref;
-    const about = { fileKey, file, intake, folder: zip.targetDir, path: zip.filePath };
-    const jobId = this.core.jobs.add('unzip', about);
+    const jobId = this.#addJob(zip);
     return this.#unpacking.run(() => this.#process(zip, jobId));
+  }
+
+  /** Goes on with an archive that was unpacked when the application ended, and with its files that were not done then. */
+  async reopen(zip: ReceivedFile, unpacked: UnpackedArchive, files: readonly ReceivedFile[]): Promise<void> {
+    const archive: OpenArchive = {
+      ...unpacked,
+      zip,
+      jobId: this.#addJob(zip),
+      pending: files.length + 1,
+      memberRecords: await memberRecordPaths(unpacked.recordBase),
+    };
+    this.#open.add(archive);
+    for (const file of files) {
+      const member = { ...file.archive!, ended: this.#whenEnded(archive) };
+      this.next.inspect(inspectionOf({ ...file, archive: member }));
+    }
+    this.core.jobs.finish(archive.jobId, 'done', unzipSummary(archive));
+    await this.#release(archive);
+  }
+
+  #addJob({ ref: { fileKey, file, intake }, targetDir: folder, filePath: path }: ReceivedFile): string {
+    return this.core.jobs.add('unzip', { fileKey, file, intake, folder, path });
   }
 
   async #process(zip: ReceivedFile, jobId: string): Promise<void> {
@@ -89,17 +109,32 @@ export class Archives {
     archive.pending += archive.pdf; // All of them, before the first can end.
     const names = files.map(({ entryName, name }) => sanitizeFileName(entryName) || name);
     const turn = inTurns(ADDING_MS);
+    const toInspect: ReceivedFile[] = [];
     for (const [index, file] of files.entries()) {
-      this.#receive(archive, file, index, names);
+      const received = this.#receive(archive, file, index, names);
+      if (isIntakePdfName(file.name)) toInspect.push(received);
+      else void this.core.results.markProcessed(received.ref);
       await turn();
     }
     if (archive.pdf === 0) archive.code = 'archive_no_pdf';
+    // Before the archive counts as unpacked: files that are not inspected stand only in the results.
+    await this.core.results.save(refResultKey(archive.zip.ref));
+    await this.core.unfinished.unpacked(archive.zip, archive, toInspect);
+    for (const file of toInspect) {
+      this.next.inspect(inspectionOf(file));
+      await turn();
+    }
     this.core.jobs.finish(archive.jobId, 'done', unzipSummary(archive));
     this.core.logger.log('[R2Service] 압축 해제:', { ...countsOf(archive), bytes: archive.totalSize });
   }
 
   /** From here on an unpacked file is a received one. */
-  #receive(archive: OpenArchive, { name, path, nested }: UnpackedFile, index: number, names: readonly string[]): void {
+  #receive(
+    archive: OpenArchive,
+    { name, path, nested }: UnpackedFile,
+    index: number,
+    names: readonly string[],
+  ): ReceivedFile {
     const { jobs } = this.core;
     const { zip } = archive;
     const about = {
@@ -112,29 +147,31 @@ export class Archives {
     const fileKey = jobs.add('download', { ...about, path });
     jobs.update(fileKey, { summary: { fromArchive: zip.ref.file } });
     const ref = { ...about, fileKey };
-    archive.members.push(ref);
+    archive.members.push(name);
     if (nested) archive.nested.push(name);
-    if (isIntakePdfName(name)) {
-      // Without an id of their own: the web service hears of the archive as a whole.
-      const order = inspectionOf({ ...zip, filePath: path, contentCode: null, ref });
-      this.next.inspect({ ...order, archive: this.#memberOf(archive, index, names) });
-    }
     jobs.finish(fileKey, 'done', null, { file: name, path });
+    // Without an id of their own: the web service hears of the archive as a whole.
+    return { ...zip, filePath: path, contentCode: null, ref, archive: this.#memberOf(archive, index, names) };
   }
 
   #memberOf(archive: OpenArchive, index: number, names: readonly string[]): ArchiveMember {
-    const { contentCode, ref } = archive.zip;
+    const { zip, startedAt, recordBase } = archive;
+    const { contentCode, ref, filePath } = zip;
     return {
       contentCode,
       index,
       zipName: ref.file,
-      zipRecordPath: contentCode && intakeRecordPath(contentCode, archive.zip.filePath, archive.startedAt),
+      zipRecordPath: contentCode && intakeRecordPath(contentCode, filePath, new Date(startedAt)),
+      recordBase,
       names,
-      recordBase: contentCode ?? `${refResultKey(ref)}_${ref.fileKey}`,
-      ended: (recordPath) => {
-        if (recordPath) archive.memberRecords.push(recordPath);
-        void this.#release(archive);
-      },
+      ended: this.#whenEnded(archive),
+    };
+  }
+
+  #whenEnded(archive: OpenArchive): NonNullable<ArchiveMember['ended']> {
+    return (recordPath) => {
+      if (recordPath) archive.memberRecords.push(recordPath);
+      void this.#release(archive);
     };
   }
 

@@ -59,7 +59,6 @@ export async function finishArchive(
   }
   if (code && code !== 'archive_no_pdf') core.logger.warn('[R2Service] 압축 파일을 풀지 않음:', { code, reason });
   await core.results.markProcessed(zip.ref, recordPath);
-  for (const member of archive.members) await core.results.markProcessed(member);
 }
 
 /** The web service asks for an archive again that nobody can open, also where inspection is off. */
@@ -73,7 +72,7 @@ async function keepRecord(core: IntakeCore, archive: OpenArchive, placement: Pla
   for (const path of archive.memberRecords) members.push(await readRecord(path, isMemberRecord).catch(() => null));
   const record = aggregateArchiveRecord(
     {
-      at: startedAt,
+      at: new Date(startedAt),
       source: {
         channel: zip.id ? 'order' : 'pin',
         content_code: contentCode,
@@ -84,7 +83,7 @@ async function keepRecord(core: IntakeCore, archive: OpenArchive, placement: Pla
         file_path: placement.path,
         file_name: zip.ref.file,
         folder: zip.targetDir,
-        archive_members: archive.members.map(({ file }) => file),
+        archive_members: archive.members,
         member_records: archive.memberRecords,
         ...(zip.policy.mode !== 'keep' && { received_path: zip.filePath, placement: placementRecord(placement) }),
       },
@@ -93,7 +92,7 @@ async function keepRecord(core: IntakeCore, archive: OpenArchive, placement: Pla
     },
     members,
   );
-  const path = intakeRecordPath(contentCode, zip.filePath, startedAt);
+  const path = intakeRecordPath(contentCode, zip.filePath, new Date(startedAt));
   await core.withRecordLock(path, () => writeRecord(path, record));
   return path;
 }

@@ -1,15 +1,26 @@
 import { stat } from 'node:fs/promises';
 import type { JobSummary } from '../../../shared/intake/intakeJobs.ts';
-import type { IntakeFileRef } from '../../../shared/intake/receivedFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import { refResultKey } from '../records/keys.ts';
 import type { ReceivedFile } from '../steps.ts';
 import { type ArchiveCode, archiveLevel } from './archiveCodes.ts';
 
 /** An archive from the start of its unpacking until its last file is done. */
-export interface OpenArchive {
+export interface OpenArchive extends UnpackedArchive {
   readonly zip: ReceivedFile;
   readonly jobId: string;
-  readonly startedAt: Date;
+  /** How many of its files are not done yet, and the archive itself until it is unpacked. */
+  pending: number;
+  /** Where the inspection records of the others are. */
+  memberRecords: string[];
+}
+
+/** What is known of it once it is unpacked, also after a restart. */
+export interface UnpackedArchive {
+  /** What the names of its files' inspection records begin with. */
+  readonly recordBase: string;
+  /** In ms since 1970. */
+  readonly startedAt: number;
   readonly zipSize: number;
   /** Whether inspection was on when the unpacking started. */
   readonly inspected: boolean;
@@ -20,22 +31,21 @@ export interface OpenArchive {
   /** Bytes of all its files. */
   totalSize: number;
   skippedBy: Readonly<Record<string, number>>;
-  members: IntakeFileRef[];
+  /** Names of its files in the customer's folder. */
+  members: string[];
   /** Names of the members that are archives themselves. */
   nested: string[];
   /** Members that are inspected. */
   pdf: number;
-  /** How many of them are not done yet, and the archive itself until it is unpacked. */
-  pending: number;
-  /** Where the records of the others are. */
-  memberRecords: string[];
 }
 
 export async function openArchive(core: IntakeCore, zip: ReceivedFile, jobId: string): Promise<OpenArchive> {
+  const { contentCode, ref } = zip;
   return {
     zip,
     jobId,
-    startedAt: new Date(),
+    recordBase: contentCode ?? `${refResultKey(ref)}_${ref.fileKey}`,
+    startedAt: Date.now(),
     zipSize: await stat(zip.filePath).then(
       ({ size }) => size,
       () => 0,

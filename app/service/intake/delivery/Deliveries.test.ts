@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
@@ -108,6 +108,21 @@ test('settings that can’t be read for a moment keep no file from being printed
   deliveries.stop();
   expect(readdirSync(at('print'))).toEqual(['a.pdf']);
   expect(readdirSync(at('impose/saddle'))).toEqual(['a.pdf', 'a.pdf.qk.json']);
+});
+
+test('a file that is taken up again after a restart gets only the copies that it has not yet', async () => {
+  mkdirSync(at('print'));
+  const file = await finished('a.pdf');
+  await deliver(file);
+  expect(await deliver({ ...file, isDelivered: true })).toEqual({ status: 'ok', name: 'a.pdf' });
+  expect(readdirSync(at('print'))).toEqual(['a.pdf']);
+  expect(readdirSync(at('impose/saddle'))).toEqual(['a.pdf', 'a.pdf.qk.json']);
+
+  rmSync(at('print'), { recursive: true });
+  await deliver(file);
+  mkdirSync(at('print'));
+  expect(await deliver({ ...file, isDelivered: true })).toMatchObject({ status: 'ok' });
+  expect(readdirSync(at('print'))).toEqual(['a.pdf']);
 });
 
 test('a copy that comes later is told of wherever it failed before', async () => {

@@ -9,6 +9,7 @@ import type { InspectionOrder } from '../steps.ts';
 import { type FileToImpose, ImposeSends } from './ImposeSends.ts';
 import { notePrintCopy } from './notePrintCopy.ts';
 import { PrintCopies } from './PrintCopies.ts';
+import type { PrintCopyQueue } from './PrintCopyQueue.ts';
 
 /** What is printed of a file; null: nothing. Of an Illustrator file that can only be its fixed copy. */
 export async function fileToPrint(
@@ -67,7 +68,10 @@ export class Deliveries {
     return printCopyPath.trim() ? this.#core.addFileJob('printcopy', ref, pdfPath) : null;
   }
 
-  /** Answers what came of the print copy; null when none is made. */
+  /**
+   * Answers what came of the print copy; null when none is made. All copies are announced before the first is made: of a
+   * file that is taken up again, those that no longer wait have arrived.
+   */
   async deliver(
     file: FinishedFile,
     {
@@ -79,16 +83,35 @@ export class Deliveries {
   ): Promise<PrintCopyNews | null> {
     const src = await fileToPrint(file, finalPath);
     const about = copyJobId && { jobId: copyJobId, ...(recordPath && { recordPath }) };
-    const news = about && (await this.#copy(src, file, about, pages));
-    await this.#imposeSends.send({ ...file, contentCode: file.contentCode ?? file.ref.contentCode, src });
-    return news || null;
+    const copy = about && (await this.#announceCopy(src, file, about, pages));
+    const contentCode = file.contentCode ?? file.ref.contentCode;
+    const isImposed = await hasArrived(file, src, this.#imposeSends.queue);
+    const send = isImposed ? null : await this.#imposeSends.announce({ ...file, contentCode, src });
+    await this.#core.unfinished.change(file.ref, { isDelivered: true });
+    const news = copy ? await copy() : null;
+    await send?.();
+    return news;
   }
 
-  #copy(src: string | null, file: FinishedFile, about: { jobId: string; recordPath?: string }, pages: number) {
+  async #announceCopy(
+    src: string | null,
+    file: FinishedFile,
+    about: { jobId: string; recordPath?: string },
+    pages: number,
+  ): Promise<() => Promise<PrintCopyNews | null>> {
     const { ref, damaged, aiSibling } = file;
-    if (damaged) return this.#printCopies.skip(about.jobId, 'skipped_danger');
-    if (aiSibling) return this.#printCopies.skip(about.jobId, 'skipped_ai_pdf_sibling');
-    if (!src) return this.#printCopies.skip(about.jobId, 'skipped_ai');
-    return this.#printCopies.copy(src, { ...about, resultKey: refResultKey(ref), fileName: ref.file }, pages);
+    const skip = (status: Parameters<PrintCopies['skip']>[1]) => async () =>
+      this.#printCopies.skip(about.jobId, status);
+    if (damaged) return skip('skipped_danger');
+    if (aiSibling) return skip('skipped_ai_pdf_sibling');
+    if (!src) return skip('skipped_ai');
+    if (await hasArrived(file, src, this.#printCopies.queue)) {
+      return async () => this.#printCopies.arrived(src, about.jobId);
+    }
+    return this.#printCopies.announce(src, { ...about, resultKey: refResultKey(ref), fileName: ref.file }, pages);
   }
+}
+
+async function hasArrived({ isDelivered }: FinishedFile, src: string | null, queue: PrintCopyQueue): Promise<boolean> {
+  return isDelivered === true && src !== null && !(await queue.isWaiting({ src }));
 }

@@ -9,7 +9,6 @@ import {
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import { runtime } from '../../base/runtime.ts';
 import { kindDirs } from '../../impose/auto/kindFolders.ts';
-import { copyErrorCode } from '../copyDestination.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { FileContent } from '../inspection/IntakeSameFileIndex.ts';
 import { folderKey } from '../records/keys.ts';
@@ -60,36 +59,38 @@ export class ImposeSends {
     );
   }
 
-  /** It never fails: what does not arrive is sent again later. */
-  async send(file: FileToImpose): Promise<void> {
+  /**
+   * From now on the file comes there, whatever happens to the application. The answer sends it; neither ever fails: what
+   * does not arrive is sent again later. Null: it does not go there.
+   */
+  async announce(file: FileToImpose): Promise<(() => Promise<void>) | null> {
+    const { imposeSend, imposePath, imposeDefaultKind } = await this.core.settings();
+    const kind = resolveSendKind({ ...file, defaultKind: imposeDefaultKind });
+    if (!imposeSend || !imposePath.trim() || kind === 'none') return null;
     const { logger } = this.core;
-    try {
-      const { imposeSend, imposePath, imposeDefaultKind } = await this.core.settings();
-      if (!imposeSend || !imposePath.trim()) return;
-      const kind = resolveSendKind({ ...file, defaultKind: imposeDefaultKind });
-      if (kind === 'none') return;
-      if (file.damaged) return logger.log('[R2Service] 조판으로 보내기: 위험 판정 — 보내지 않음', { kind });
-      const { src } = file;
-      if (!src || isAiName(src)) {
-        return logger.log('[R2Service] 조판으로 보내기: 일러 파일 보정본 없음 — 보내지 않음', { kind });
-      }
-      const sidecar: ImposeSidecar = {
-        v: 1,
-        kind,
-        product: file.productLabel,
-        intakeRef: {
-          contentCode: file.contentCode,
-          submitId: file.submitId,
-          orderKey: folderKey(file.targetDir),
-        },
-        content: file.content && { sha256: file.content.hash, size: file.content.size },
-        receivedAt: new Date().toISOString(),
-      };
-      const result = await this.queue.copyNow({ src, name: basename(src), subdir: kind, sidecar, meta: { kind } });
+    const { src, damaged } = file;
+    if (damaged || !src || isAiName(src)) {
+      const why = damaged ? '위험 판정' : '일러 파일 보정본 없음';
+      logger.log(`[R2Service] 조판으로 보내기: ${why} — 보내지 않음`, { kind });
+      return null;
+    }
+    const sidecar: ImposeSidecar = {
+      v: 1,
+      kind,
+      product: file.productLabel,
+      intakeRef: {
+        contentCode: file.contentCode,
+        submitId: file.submitId,
+        orderKey: folderKey(file.targetDir),
+      },
+      content: file.content && { sha256: file.content.hash, size: file.content.size },
+      receivedAt: new Date().toISOString(),
+    };
+    const item = await this.queue.announce({ src, name: basename(src), subdir: kind, sidecar, meta: { kind } });
+    return async () => {
+      const result = await this.queue.deliver(item);
       const failure = result.status === 'failed' ? { error: result.error, retry: result.retry } : {};
       logger.log('[R2Service] 조판으로 보내기:', { kind, status: result.status, ...failure });
-    } catch (error) {
-      logger.warn('[R2Service] 조판으로 보내기 실패:', copyErrorCode(error));
-    }
+    };
   }
 }

@@ -3,9 +3,9 @@ import { basename, join } from 'node:path';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { PrintCopyNews, PrintCopyState } from '../report/printCopyItem.ts';
-import { FittedCopies } from './FittedCopies.ts';
+import { FittedCopies, type Fitting } from './FittedCopies.ts';
 import { normJobSummary } from './normSummary.ts';
-import { type CopyOrder, PrintCopyQueue, type RetryOutcome } from './PrintCopyQueue.ts';
+import { type CopyOrder, type PrintCopyItem, PrintCopyQueue, type RetryOutcome } from './PrintCopyQueue.ts';
 
 /** Numbers of jobs begin anew in every run: this tells whose they are. */
 const RUN = randomUUID();
@@ -43,36 +43,54 @@ export class PrintCopies {
     );
   }
 
-  /** It never fails: what does not arrive is copied again later. Null: print copies have been switched off. */
-  async copy(src: string, file: CopiedFile, pages: number): Promise<PrintCopyNews | null> {
-    const { jobs, logger } = this.core;
+  /**
+   * From now on the copy comes, whatever happens to the application. The answer makes it, and never fails: what does not
+   * arrive is copied again later. It answers null when print copies have been switched off.
+   */
+  async announce(src: string, file: CopiedFile, pages: number): Promise<() => Promise<PrintCopyNews | null>> {
+    const { jobs } = this.core;
     const { printNormalize } = await this.core.settings();
     jobs.start(file.jobId, printNormalize ? 'normalize' : 'copy');
     const fitting = printNormalize ? await this.#fitted.make(src, pages) : null;
-    const fitted = fitting && { norm: fitting.norm };
     const shown = fitting && { norm: normJobSummary(fitting.norm) };
-    const result = await this.queue.copyNow({
+    const item = await this.queue.announce({
       src: fitting?.work ?? src,
       name: basename(src),
       key: src,
       meta: { ...file, ...shown, run: RUN },
     });
+    return () => this.#copy(item, file, fitting);
+  }
+
+  async #copy(item: PrintCopyItem, { jobId }: CopiedFile, fitting: Fitting | null): Promise<PrintCopyNews | null> {
+    const { jobs, logger } = this.core;
+    jobs.progress(jobId, 'copy', 0, 0);
+    const fitted = fitting && { norm: fitting.norm };
+    const shown = fitting && { norm: normJobSummary(fitting.norm) };
+    const result = await this.queue.deliver(item);
     const waits = result.status === 'failed' && result.retry;
     if (fitting?.work && !waits) await this.#fitted.remove(fitting.work);
     switch (result.status) {
       case 'off':
-        jobs.drop(file.jobId);
+        jobs.drop(jobId);
         return null;
       case 'ok':
-        logger.log('[R2Service] 인쇄용 파일 복사:', { file: basename(src), as: result.name });
-        jobs.finish(file.jobId, 'done', { status: 'ok', name: result.name, ...shown });
+        logger.log('[R2Service] 인쇄용 파일 복사:', { file: item.name, as: result.name });
+        jobs.finish(jobId, 'done', { status: 'ok', name: result.name, ...shown });
         return { status: 'ok', name: result.name, ...fitted };
       case 'failed': {
         const { error, retry } = result;
-        jobs.finish(file.jobId, 'failed', { status: 'failed', code: 'print_copy_failed', error, retry, ...shown });
+        jobs.finish(jobId, 'failed', { status: 'failed', code: 'print_copy_failed', error, retry, ...shown });
         return { status: 'failed', error, retry, ...fitted };
       }
     }
+  }
+
+  /** For a file whose copy has come already. */
+  arrived(src: string, jobId: string): PrintCopyNews {
+    const news = { status: 'ok', name: basename(src) } as const;
+    this.core.jobs.finish(jobId, 'done', news);
+    return news;
   }
 
   /** For a file that is not copied. */

@@ -107,6 +107,18 @@ test.each([
   expect(readFileSync(join(out, 'a.pdf'), 'utf8')).toBe('a.pdf');
 });
 
+test('a copy that was announced comes once, though the application ends before it is made', async () => {
+  mkdirSync(out);
+  await queue.announce(order('a.pdf'));
+  queue = newQueue();
+  expect(await queue.isWaiting(order('a.pdf'))).toBe(true);
+  queue.start();
+  await queue.retryNow();
+  queue.stop();
+  expect(outcomes).toMatchObject([{ status: 'ok', name: 'a.pdf', attempts: 1, meta: { fileName: 'a.pdf' } }]);
+  expect(await queue.isWaiting(order('a.pdf'))).toBe(false);
+});
+
 test('a copy that arrives takes the place of an older one that waits', async () => {
   await queue.copyNow(order('a.pdf'));
   mkdirSync(out);
@@ -124,13 +136,12 @@ test('a copy that arrives while an older one is tried again is the only one', as
   expect(readdirSync(out)).toEqual(['a.pdf']);
 });
 
-test('a newer copy waits on when an older one has just been delivered', async () => {
+test('a newer copy that fails waits on, while an older one was about to be tried again', async () => {
   queue.start();
   await queue.copyNow({ ...order('old.pdf'), key: 'a' });
   mkdirSync(out);
   let calls = 0;
-  // The newer order finds the folder gone, while the older one is on its way into it.
-  destination = async () => (++calls === 1 ? join(base, 'gone') : out);
+  destination = async () => (++calls === 2 ? join(base, 'gone') : out);
   const [, newer] = await Promise.all([queue.retryNow(), queue.copyNow({ ...order('new.pdf'), key: 'a' })]);
   queue.stop();
   expect(newer).toMatchObject({ status: 'failed', retry: true });

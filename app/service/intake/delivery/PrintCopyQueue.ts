@@ -62,7 +62,10 @@ export class PrintCopyQueue {
   /** Deliveries and changes of the list, one after another. */
   readonly #queue = new SerialQueue();
   readonly #passes = new SerialQueue();
-  #items: PrintCopyItem[] | null = null;
+  /** Null until it has been read; each change makes a new list. */
+  #items: readonly PrintCopyItem[] | null = null;
+  /** Their first delivery is up to whoever announced them. */
+  readonly #announced = new Set<PrintCopyItem>();
   #timer: NodeJS.Timeout | undefined;
   #isStopped = true;
   #counter = 0;
@@ -84,160 +87,154 @@ export class PrintCopyQueue {
   }
 
   async copyNow(order: CopyOrder): Promise<CopyResult> {
+    return this.deliver(await this.announce(order));
+  }
+
+  /**
+   * Puts a copy on the list before it is made, so that it comes even if the application ends now; `deliver` has to follow.
+   * A file that waits already waits once, as its newest copy.
+   */
+  async announce(order: CopyOrder): Promise<PrintCopyItem> {
+    const now = this.clock();
+    const item: PrintCopyItem = {
+      ...order,
+      id: `c${now.toString(36)}${++this.#counter}`,
+      attempts: 0,
+      firstAt: now,
+      nextAt: now,
+      lastError: '',
+    };
+    this.#announced.add(item);
     try {
-      const destination = await this.target.destination();
-      if (!destination) return { status: 'off' };
-      return await this.#queue.run(async () => {
-        const delivered = await deliverCopy(destination, this.#deliveryOf(order));
-        await this.#forget(order);
-        return { status: 'ok', ...delivered };
+      await this.#queue.run(async () => {
+        const items = await this.#read();
+        const old = items.find(sameFile(order));
+        if (old) {
+          const { id, attempts, firstAt, begun } = old;
+          Object.assign(item, { id, attempts, firstAt, begun });
+        }
+        this.#items = [...items.filter((each) => each !== old), item];
+        await this.#save();
+        if (old && old.src !== order.src) this.target.replaced?.(old.src);
       });
-    } catch (failure) {
-      const error = copyErrorCode(failure);
-      this.logger.warn(`[${this.target.label}] 복사 실패:`, { error });
-      return { status: 'failed', error, retry: error !== 'source_missing' && (await this.#wait(order, error)) };
+    } catch (error) {
+      this.#warnOfList(error); // It is delivered all the same.
     }
+    return item;
   }
 
-  /** Answers how many were tried. */
-  async retryNow(): Promise<number> {
-    if (this.#isStopped) return 0;
-    const items = await this.#read();
-    for (const item of items) item.nextAt = Math.min(item.nextAt, this.clock());
-    return items.length ? this.retryDue() : 0;
+  async deliver(item: PrintCopyItem): Promise<CopyResult> {
+    const outcome = await this.#try(item, this.clock());
+    this.#announced.delete(item);
+    if (outcome?.status === 'ok') return { status: 'ok', name: outcome.name, dest: outcome.dest };
+    const { error } = outcome ?? { error: 'unknown' };
+    if (error === 'off') return { status: 'off' };
+    this.logger.warn(`[${this.target.label}] 복사 실패:`, { error });
+    const retry = this.#items?.includes(item) === true;
+    if (retry) this.#wake(retryDelayMs(1));
+    return { status: 'failed', error, retry };
   }
 
-  retryDue(): Promise<number> {
-    return this.#passes.run(async () => {
-      const now = this.clock();
-      const due = (await this.#read()).filter(({ nextAt }) => nextAt <= now);
-      let tried = 0;
-      for (const item of due) {
-        if (this.#isStopped) break;
-        await this.#retry(item, now);
-        tried += 1;
-      }
-      const next = Math.min(...(await this.#read()).map(({ nextAt }) => nextAt));
-      if (Number.isFinite(next)) this.#wake(next - this.clock());
-      return tried;
-    });
+  /** Whether a copy of that file is still to come; also when nobody can tell. */
+  async isWaiting(order: Pick<CopyOrder, 'src'>): Promise<boolean> {
+    const items = await this.#read().catch(() => null);
+    return items?.some(sameFile(order)) ?? true;
   }
 
   async pendingSources(): Promise<string[]> {
     return (await this.#read()).map(({ src }) => src);
   }
 
-  async #retry(item: PrintCopyItem, now: number): Promise<void> {
+  /** Answers how many were tried. */
+  async retryNow(): Promise<number> {
+    if (this.#isStopped) return 0;
+    for (const item of await this.#read()) item.nextAt = Math.min(item.nextAt, this.clock());
+    return this.retryDue();
+  }
+
+  retryDue(): Promise<number> {
+    return this.#passes.run(async () => {
+      const now = this.clock();
+      const waiting = async () => (await this.#read()).filter((item) => !this.#announced.has(item));
+      let tried = 0;
+      for (const item of (await waiting()).filter(({ nextAt }) => nextAt <= now)) {
+        if (this.#isStopped) break;
+        const outcome = await this.#try(item, now);
+        if (outcome) await this.#tell(item, outcome);
+        tried += 1;
+      }
+      const next = Math.min(...(await waiting()).map(({ nextAt }) => nextAt));
+      if (Number.isFinite(next)) this.#wake(next - this.clock());
+      return tried;
+    });
+  }
+
+  /** Null: a newer copy of the file has come, or the settings can't be read, and nobody knows whether it is still wanted. */
+  async #try(item: PrintCopyItem, now: number): Promise<RetryOutcome | null> {
     const destination = await this.target.destination().catch(() => null);
-    if (destination === null) {
-      item.nextAt = now + retryDelayMs(1); // Nobody knows whether the file is still wanted.
-      return;
-    }
-    // In one go with the list: a newer copy of the file may come at any moment.
-    const outcome = await this.#queue.run(async () => {
-      const items = await this.#read();
-      if (!items.includes(item)) return null;
-      const outcome = await this.#tryAgain(destination, item, now);
+    return this.#queue.run(async () => {
+      const isFirst = this.#announced.has(item);
+      if (!isFirst && !this.#items?.includes(item)) return null;
+      item.nextAt = now + retryDelayMs(1);
+      if (destination === null) return null;
+      const isLast = !isFirst && now - item.firstAt >= MAX_AGE_MS;
+      const outcome = await this.#copy(destination, item, { isFirst, isLast });
       if (outcome.status === 'ok' || outcome.final) {
-        this.#items = items.filter((each) => each !== item);
+        this.#items = this.#items?.filter((each) => each !== item) ?? null;
       } else {
         const { attempts, error: lastError } = outcome;
-        Object.assign(item, { attempts, lastError, nextAt: now + retryDelayMs(attempts) });
+        Object.assign(item, { attempts, lastError });
+        if (!isFirst) item.nextAt = now + retryDelayMs(attempts);
       }
       await this.#save();
       return outcome;
     });
-    if (!outcome) return;
-    if (outcome.status === 'ok') {
-      this.logger.log(`[${this.target.label}] 다시 시도해 복사함:`, { attempts: outcome.attempts });
-    }
-    await this.#tell(item, outcome);
   }
 
-  async #tryAgain(destination: string, item: PrintCopyItem, now: number): Promise<RetryOutcome> {
+  /** The first delivery of a newer copy counts as no further try of the file. */
+  async #copy(
+    destination: string,
+    item: PrintCopyItem,
+    { isFirst, isLast }: { isFirst: boolean; isLast: boolean },
+  ): Promise<RetryOutcome> {
     if (!destination) return { status: 'failed', error: 'off', final: true, attempts: item.attempts };
-    const attempts = item.attempts + 1;
+    const attempts = isFirst ? Math.max(item.attempts, 1) : item.attempts + 1;
     let hasBegun = false;
     const begins = (dest: string) => {
       hasBegun = true;
       item.begun = dest;
       return this.#save();
     };
+    const { src, name, begun } = item;
     try {
-      const delivery = { ...this.#deliveryOf(item), begun: item.begun, begins };
+      const delivery = { src, name, ...this.target.detailsOf?.(item), begun, begins };
       return { status: 'ok', ...(await deliverCopy(destination, delivery)), attempts };
     } catch (failure) {
       if (hasBegun) delete item.begun; // It leaves nothing there; a folder out of reach may still hold an earlier copy.
       const error = copyErrorCode(failure);
-      const final = error === 'source_missing' || now - item.firstAt >= MAX_AGE_MS;
-      return { status: 'failed', error, final, attempts };
+      return { status: 'failed', error, final: error === 'source_missing' || isLast, attempts };
     }
   }
 
-  async #tell(order: CopyOrder, outcome: RetryOutcome): Promise<void> {
+  async #tell(item: PrintCopyItem, outcome: RetryOutcome): Promise<void> {
+    if (outcome.status === 'ok') {
+      this.logger.log(`[${this.target.label}] 다시 시도해 복사함:`, { attempts: outcome.attempts });
+    }
     try {
-      await this.target.retried(order, outcome);
+      await this.target.retried(item, outcome);
     } catch (error) {
       this.logger.warn(`[${this.target.label}] 결과 반영 실패:`, messageOf(error));
     }
   }
 
-  #deliveryOf(order: CopyOrder): Delivery {
-    const { src, name } = order;
-    return { src, name, ...this.target.detailsOf?.(order) };
-  }
-
-  /** A file that waits already waits once, as its newest copy. False: the list can't be read, so nothing waits. */
-  async #wait(order: CopyOrder, lastError: string): Promise<boolean> {
-    const now = this.clock();
-    const nextAt = now + retryDelayMs(1);
-    try {
-      await this.#queue.run(async () => {
-        const items = await this.#read();
-        const waiting = items.find(sameFile(order));
-        const replaced = waiting && waiting.src !== order.src ? waiting.src : null;
-        if (waiting) Object.assign(waiting, order, { lastError, nextAt });
-        else items.push({ ...order, id: this.#newId(now), attempts: 1, firstAt: now, nextAt, lastError });
-        await this.#save();
-        if (replaced) this.target.replaced?.(replaced);
-      });
-    } catch (error) {
-      this.#warnOfList(error);
-      return false;
-    }
-    this.#wake(retryDelayMs(1));
-    return true;
-  }
-
-  /** The newest copy has arrived: an older one of the same file would be printed beside it. */
-  async #forget(order: CopyOrder): Promise<void> {
-    try {
-      const items = await this.#read();
-      const old = items.filter(sameFile(order));
-      if (old.length === 0) return;
-      this.#items = items.filter((item) => !old.includes(item));
-      await this.#save();
-      for (const { src } of old) if (src !== order.src) this.target.replaced?.(src);
-    } catch (error) {
-      this.#warnOfList(error); // The copy has arrived all the same.
-    }
-  }
-
-  #warnOfList(error: unknown): void {
-    this.logger.warn(`[${this.target.label}] 대기열을 읽지 못함:`, messageOf(error));
-  }
-
-  #newId(now: number): string {
-    this.#counter += 1;
-    return `c${now.toString(36)}${this.#counter}`;
-  }
-
-  async #read(): Promise<PrintCopyItem[]> {
+  async #read(): Promise<readonly PrintCopyItem[]> {
     this.#items ??= (await readRecord(this.#file, isWaitingList))?.items ?? [];
     return this.#items;
   }
 
+  /** A list that could not be read stays as it is. */
   async #save(): Promise<void> {
+    if (!this.#items) return;
     await writeRecord(this.#file, { items: this.#items }).catch((error) => {
       this.logger.warn(`[${this.target.label}] 대기열 저장 실패:`, messageOf(error));
     });
@@ -257,9 +254,16 @@ export class PrintCopyQueue {
       });
     this.#timer = setTimeout(retry, Math.max(1000, delay)).unref();
   }
+
+  #warnOfList(error: unknown): void {
+    this.logger.warn(`[${this.target.label}] 대기열을 읽지 못함:`, messageOf(error));
+  }
 }
 
-const sameFile = (order: CopyOrder) => (item: CopyOrder) => (item.key ?? item.src) === (order.key ?? order.src);
+const sameFile =
+  ({ src, key = src }: Pick<CopyOrder, 'src' | 'key'>) =>
+  (item: CopyOrder) =>
+    (item.key ?? item.src) === key;
 
 function isWaitingList(value: unknown): value is { items: PrintCopyItem[] } {
   return Array.isArray((value as { items?: unknown } | null)?.items);

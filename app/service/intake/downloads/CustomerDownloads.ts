@@ -14,7 +14,7 @@ import { uniqueIntakeName } from '../folders/freeNames.ts';
 import { writeIntakeMemo } from '../folders/memoFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { intakeResultKey } from '../records/keys.ts';
-import type { StepsAfterArrival } from '../steps.ts';
+import type { ReceivedFile, StepsAfterArrival } from '../steps.ts';
 import { type AnnouncedFile, announcedFile } from './announcedFile.ts';
 import { fetchPart } from './fetchPart.ts';
 import { moveIntoFolder } from './moveIntoFolder.ts';
@@ -72,6 +72,11 @@ export class CustomerDownloads {
     } finally {
       this.#release(file);
     }
+  }
+
+  /** For a file that an earlier run has stored without telling the web service. */
+  expectListed(key: string): void {
+    this.#untold.add(key);
   }
 
   /** Fetches what the web service still holds for us, and answers how many files that were. It never fails. */
@@ -193,8 +198,11 @@ export class CustomerDownloads {
     await writeIntakeMemo(this.core, targetDir, memo, submittedAt);
     if (order.reaccept) await this.folders.markReacceptFolder(targetDir, order.reaccept);
     await this.core.results.save(intakeResultKey(download.submitId, targetDir));
+    const file = receivedFile(download, path, stored.name);
+    await this.core.unfinished.begin({ ...file, untoldKey: key });
     await this.#reportDone(download);
-    this.#handOn(download, path, stored.name); // Before the job ends, or its batch could end in between.
+    if (!this.#untold.has(key)) void this.core.unfinished.change(file.ref, { untoldKey: '' });
+    this.next.receive(file); // Before the job ends, or its batch could end in between.
     jobs.finish(jobId, 'done');
   }
 
@@ -215,12 +223,11 @@ export class CustomerDownloads {
     });
     return { name };
   }
+}
 
-  #handOn(download: Download, filePath: string, file: string): void {
-    const { jobId, targetDir, contentCode, submitId, clientLabel, submittedAt, id, order, policy, cleanName } =
-      download;
-    const intake = intakeFolderRef(clientLabel, submittedAt, order, submitId);
-    const ref = { fileKey: jobId, file, folder: targetDir, intake, contentCode, origName: cleanName };
-    this.next.receive({ filePath, targetDir, contentCode, submitId, id, order, clientLabel, ref, policy });
-  }
+function receivedFile(download: Download, filePath: string, file: string): ReceivedFile {
+  const { jobId, targetDir, contentCode, submitId, clientLabel, submittedAt, id, order, policy, cleanName } = download;
+  const intake = intakeFolderRef(clientLabel, submittedAt, order, submitId);
+  const ref = { fileKey: jobId, file, folder: targetDir, intake, contentCode, origName: cleanName };
+  return { filePath, targetDir, contentCode, submitId, id, order, clientLabel, ref, policy };
 }

@@ -55,7 +55,8 @@ export class Inspection {
   }
 
   async #inspect(file: FileToInspect): Promise<void> {
-    const { ref, archive } = file;
+    const { ref, archive, tries = 0 } = file;
+    await this.core.unfinished.change(ref, { tries: tries + 1 });
     const recordPath = await inspectFile(this.core, this.#steps, file).catch((error) => {
       const reason = messageOf(error);
       this.core.logger.warn('[R2Service] PDF 검사 처리 실패(다운로드는 정상):', { file: ref.file, reason });
@@ -66,6 +67,6 @@ export class Inspection {
       return null;
     });
     await this.core.results.markProcessed(ref, archive ? null : recordPath);
-    archive?.ended(recordPath);
+    archive?.ended?.(recordPath);
   }
 }

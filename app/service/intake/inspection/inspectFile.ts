@@ -88,7 +88,7 @@ async function nameByPages(core: IntakeCore, file: FileToInspect, result: Inspec
   const { pages = 0, pdfium_pages } = result.ok ? result.info : {};
   // Two readers that don't agree would give the shop a wrong number.
   if (pages === 0 || pages !== pdfium_pages) return pdfPath;
-  const path = await renameWithPages(core, pdfPath, pages);
+  const path = await renameWithPages(core, pdfPath, pages, (renamedTo) => core.unfinished.change(ref, { renamedTo }));
   if (path === pdfPath) return path;
   const to = basename(path);
   core.logger.log('[R2Service] 페이지 수 접미사:', { from: ref.file, to });

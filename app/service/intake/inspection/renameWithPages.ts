@@ -7,7 +7,13 @@ import type { IntakeCore } from '../IntakeCore.ts';
 import { unlessBusy } from '../originals/putAside.ts';
 
 /** Names a received file by its number of pages; answers its path. A file that can't be renamed keeps its name. */
-export async function renameWithPages(core: IntakeCore, path: string, pages: number): Promise<string> {
+export async function renameWithPages(
+  core: IntakeCore,
+  path: string,
+  pages: number,
+  /** Hears the new path before the file has it. */
+  begins?: (path: string) => Promise<void>,
+): Promise<string> {
   const [folder, name] = [dirname(path), basename(path)];
   const wanted = pageSuffixName(name, pages);
   if (wanted === name) return path;
@@ -16,7 +22,9 @@ export async function renameWithPages(core: IntakeCore, path: string, pages: num
       core.withFolderLock(folder, () =>
         core.withMoveLock(async () => {
           const target = join(folder, await uniqueIntakeName(folder, wanted, name));
-          if (target !== path) await rename(path, target);
+          if (target === path) return path;
+          await begins?.(target);
+          await rename(path, target);
           return target;
         }),
       ),

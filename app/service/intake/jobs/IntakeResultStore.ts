@@ -42,6 +42,8 @@ interface StoreOptions {
   logger: ServiceConsole;
   /** What is known of the files of a record has changed. */
   changed(record: IntakeResultRecord): void;
+  /** The record on disk says all that the given one does. */
+  stored?(record: IntakeResultRecord): void;
 }
 
 /**
@@ -122,6 +124,15 @@ export class IntakeResultStore {
       };
       entry.jobs[kind] = { ...before, ...fields, summary: { ...before.summary, ...fields.summary } };
       return true;
+    });
+  }
+
+  /** For a file that is taken up again, maybe under another name: what was done to it is done anew. */
+  forgetFile(key: string | null, fileKey: string): Promise<void> {
+    return this.#change(key, false, ({ files, pending }) => {
+      const name = fileOfKey(files, fileKey);
+      if (name !== null) delete files[name];
+      return delete pending[fileKey];
     });
   }
 
@@ -277,6 +288,7 @@ export class IntakeResultStore {
     const target = path ?? join(this.#options.folder, monthOf(intake.submitted_at), `${key}.json`);
     this.#lengths.set(key, await writeRecord(target, record));
     this.#paths.set(key, target);
+    this.#options.stored?.(record);
   }
 
   #forget(key: string): void {

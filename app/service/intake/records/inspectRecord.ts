@@ -6,7 +6,7 @@ import { type PlacementOutcome, type PlacementRecord, placementRecord } from '..
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { PrintCopyState } from '../report/printCopyItem.ts';
 import type { ArchiveMember } from '../steps.ts';
-import { intakeInspectDir, intakeKey } from './keys.ts';
+import { archiveMemberRecordId, intakeInspectDir, intakeKey } from './keys.ts';
 import { readRecord, writeRecord } from './recordFile.ts';
 
 /** All that is known of the inspection of one file. It never leaves this computer as a whole. */
@@ -88,6 +88,18 @@ export async function recordFolders(monthFrom = ''): Promise<string[]> {
   const names = await readdir(recordsDir()).catch(() => []);
   const months = names.filter((name) => /^\d{4}-\d\d$/.test(name) && name >= monthFrom).sort();
   return months.map((month) => join(recordsDir(), month));
+}
+
+/** Where the inspections of an archive's files are that was unpacked this month or the last. */
+export async function memberRecordPaths(recordBase: string): Promise<string[]> {
+  const start = archiveMemberRecordId({ recordBase }).slice(0, -1);
+  const paths: string[] = [];
+  for (const folder of (await recordFolders()).slice(-2)) {
+    for (const name of await readdir(folder)) {
+      if (name.startsWith(start) && name.endsWith('.json')) paths.push(join(folder, name));
+    }
+  }
+  return paths;
 }
 
 function recordsDir(): string {

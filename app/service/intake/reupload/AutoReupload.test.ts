@@ -9,7 +9,7 @@ import { InspectSummaries } from '../summary/InspectSummaries.ts';
 import { AutoReupload } from './AutoReupload.ts';
 import { postReuploadApi } from './postReuploadApi.ts';
 
-Object.assign(config, { reportRetryMs: [], webStallMs: 100 });
+config.reportRetryMs = [];
 const web = new WebServiceStandIn();
 beforeAll(async () => {
   await web.open();
@@ -37,6 +37,7 @@ let application: ReturnType<typeof start>;
 let submitId: string;
 let count = 0;
 beforeEach(() => {
+  config.webStallMs = 10_000;
   application = start();
   submitId = `submit-${++count}`;
   web.requests.length = 0;
@@ -139,6 +140,7 @@ test.each([
   ['silence', 'network'],
   [503, 'http_503'],
 ] as const)('after %s it is asked once more, at the next start', async (answer, code) => {
+  config.webStallMs = 500;
   const { content_code, arrive } = upload('a');
   web.answerNext('auto_send', answer);
   await arrive();
