@@ -31,6 +31,7 @@ export class ImposeStage {
   constructor() {
     const userDataDir = mkdtempSync(join(testFolder, 'stage-'));
     setRuntime({ ...runtime(), userDataDir });
+    process.env['HOME'] = userDataDir; // The presets' output folders lie in it.
     this.folder = join(userDataDir, 'shop');
     const write = (...words: unknown[]) => void this.log.push(words.map(String).join(' '));
     const logger = { log: write, info: write, warn: write, error: write };
