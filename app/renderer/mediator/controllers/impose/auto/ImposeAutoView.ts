@@ -2,6 +2,7 @@ import type { AutoFolder } from '../../../../../shared/impose/autoLink.ts';
 import { type AutoSettings, normalizeAutoSettings } from '../../../../../shared/impose/autoRules.ts';
 import type { ImposeAutoState } from '../../../../../shared/impose/imposeJobs.ts';
 import { t } from '../../../../i18nRenderer.ts';
+import { changeInPlace } from '../../../../widgets/changeInPlace.ts';
 import { element, elementIfThere } from '../../../../widgets/element.ts';
 import { readFields } from '../../../../widgets/formValues.ts';
 import { build, html } from '../../../../widgets/markup.ts';
@@ -62,7 +63,8 @@ export class ImposeAutoView implements ImposeTab {
     this.#question = null;
     if (!state) return;
     const status = elementIfThere('imposeAutoStatus');
-    if (status) status.replaceWith(build(statusSection(state, this.impose.presets)));
+    if (status)
+      changeInPlace(status, status.cloneNode(true) as Element, build(statusSection(state, this.impose.presets)));
     else this.#draw(state);
   }
 
