@@ -70,6 +70,12 @@ describe.skipIf(process.platform !== 'linux')('dialogs on Linux', () => {
     await expect(dialogs.openFolder({})).rejects.toThrow('255');
   });
 
+  it('shows one dialog at a time', async () => {
+    programs.add('zenity', '/a\n');
+    expect(await Promise.all([dialogs.openFolder({}), dialogs.openFiles({})])).toEqual(['/a', []]);
+    expect(await dialogs.openFolder({})).toBe('/a');
+  });
+
   it('says once that the machine has none', async () => {
     await expect(dialogs.openFolder({})).rejects.toThrow(FacilityUnavailable);
     await expect(dialogs.openFiles({})).rejects.toThrow('install zenity or kdialog');

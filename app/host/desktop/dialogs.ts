@@ -23,10 +23,17 @@ const NO_PROGRAM = 'install zenity or kdialog';
 
 /** The system's own dialogs for files and folders. */
 export function createDialogs(programs: Programs, facilities: Facilities): Dialogs {
+  let isOpen = false;
   const ask = async (request: Partial<DialogRequest>): Promise<string[]> => {
     const dialog = dialogOfThisSystem();
     if (typeof dialog === 'string') throw facilities.unavailable('A dialog for files and folders', dialog);
-    return dialog(programs, { ...plain, ...request });
+    if (isOpen) return []; // They take a moment to appear, in which some users click again.
+    isOpen = true;
+    try {
+      return await dialog(programs, { ...plain, ...request });
+    } finally {
+      isOpen = false;
+    }
   };
   return {
     openFiles: (options) => ask({ ...options, kind: 'open' }),
