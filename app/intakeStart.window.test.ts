@@ -80,6 +80,8 @@ it('takes dropped files, asks before it takes more than a hundred, and lists wha
 
   await click('#intakeDirectHistoryBtn');
   await soon(async () => expect(await text('#intakeDirectHistory tr')).toMatch(/101 files.*(Processing|Failed)/));
+  await application.drag('#intakeDirectHistory td', '#intakeDirectStrip'); // As text is selected.
+  expect(await open()).toEqual(['intakeDirectHistory']);
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
   await shows('#intakeDirectHistory header', '直接入稿の履歴×');
   await soon(async () => expect(await text('#intakeDirectHistory tr')).toContain('101ファイル'));

@@ -39,6 +39,8 @@ export class Dialog {
   readonly element: HTMLElement;
   readonly #parts: DialogParts;
   #focusBefore: Element | null = null;
+  /** Where the mouse button went down: text that is selected in the window may end beside it. */
+  #pressed: EventTarget | null = null;
 
   constructor(parts: DialogParts) {
     this.#parts = parts;
@@ -46,6 +48,9 @@ export class Dialog {
     document.getElementById(parts.id)?.remove();
     this.element = build(markupOf(parts));
     if (parts.layer) this.element.style.zIndex = `var(${parts.layer})`;
+    this.element.addEventListener('pointerdown', ({ target }) => {
+      this.#pressed = target;
+    });
     this.element.addEventListener('click', (event) => this.#clicked(event));
     document.body.append(this.element);
   }
@@ -122,11 +127,13 @@ export class Dialog {
     coverManagerView(this, isOpen);
   }
 
-  #clicked({ target }: Event): void {
+  #clicked({ target, detail }: MouseEvent): void {
     if (!(target instanceof Element)) return;
+    // The second click of a double click is for the button that has opened the window.
+    const isBeside = target === this.element && this.#pressed === target && detail < 2;
     const tab = target.closest<HTMLElement>('[data-tab]');
     if (tab) this.showTab(tab.dataset['tab'] ?? '');
-    if (target.closest('[data-close]') || (this.#parts.closesOutside && target === this.element)) this.close();
+    if (target.closest('[data-close]') || (this.#parts.closesOutside && isBeside)) this.close();
   }
 
   #focusables(): HTMLElement[] {
