@@ -89,7 +89,7 @@ test('comments are printed or left out, and layers show what the book prints', a
   const layer = book.add('<</Type/OCG/Name(Proof)/Usage<</Print<</PrintState/OFF>>/Zoom<</min 2>>>>>>');
   const rule = (event: string, use: string) => `<</Event/${event}/Category[/${use}]/OCGs[${layer}]>>`;
   book.root = `/OCProperties<</OCGs[${layer}]/D<</AS[${rule('Print', 'Print')}${rule('View', 'Zoom')}]>>>>`;
-  book.page({
+  const page = {
     content: '/OC /Proof BDC 0 0 600 600 re f EMC',
     resources: `/Properties<</Proof ${layer}>>`,
     more: `/Annots[${[
@@ -99,10 +99,13 @@ test('comments are printed or left out, and layers show what the book prints', a
       note('/Subtype/Watermark/F 4/Rect[0 0 9 9]'),
       note(`/Subtype/Stamp/F 0/Rect[120 20 200 100]/AP<</N ${stamp}>>`),
     ].join('')}]`,
-  });
+  };
+  book.page(page).page({ ...page, size: [300, 300] });
+  const choices: Record<string, PageChoice> = { 2: 'skip' };
   const preset = { method: 'perfect', sheet: { w: 320, h: 220 } };
   const colors = async (annots: 'merge' | 'drop') => {
-    const { layout, pdf, warnings } = await impose(save(book), preset, { preset: toEnginePreset(preset, { annots }) });
+    const changed = { preset: toEnginePreset(preset, { annots }), choices };
+    const { layout, pdf, warnings } = await impose(save(book), preset, changed);
     const { x, y, h } = layout.sheets[0]!.cells[1]!;
     const color = colorsOf(pdf!);
     const places = [20, 55].flatMap((up) => [color(x + 20, y + h - up), color(x + 55, y + h - up)]);

@@ -10,17 +10,17 @@ interface AnnotatedPage {
   drawings: AnnotationDrawing[];
 }
 
-/** The comments, stamps and filled fields of a book. */
+/** The comments, stamps and filled fields on some pages of a book. */
 export class BookAnnotations {
   readonly #pdf: mupdf.PDFDocument;
   readonly #pages: AnnotatedPage[] = [];
   readonly #lost = { no_appearance: 0, failed: 0, pages: new Set<number>() };
   readonly #onScreen = { count: 0, pages: new Set<number>() };
 
-  constructor(pdf: mupdf.PDFDocument) {
+  constructor(pdf: mupdf.PDFDocument, pages: readonly number[]) {
     this.#pdf = pdf;
     const layers = new Layers(pdf);
-    for (let index = 0; index < pdf.countPages(); index++) this.#read(index, layers);
+    for (const page of pages) this.#read(page - 1, layers);
   }
 
   warnings(choice: AnnotsChoice): ImposeWarning[] {

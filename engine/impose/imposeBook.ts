@@ -64,9 +64,10 @@ function layOutPages(pdf: mupdf.PDFDocument, request: ImposeRequest): ImposeLayo
   const { output, preset, choices, font_path, file_label } = request;
   const plan = planSheets(readBook(pdf), preset, choices, file_label);
   const { layout } = plan;
-  const annotations = new BookAnnotations(pdf);
-  const ofContent = [...annotations.warnings(preset.annots), ...warnOfLayers(pdf)];
   const facesOf = facesByPage(layout.sheets);
+  const printed = layout.pages.map(({ index }) => index).filter((page) => facesOf([page]).length > 0);
+  const annotations = new BookAnnotations(pdf, printed);
+  const ofContent = [...annotations.warnings(preset.annots), ...warnOfLayers(pdf)];
   layout.warnings.push(...ofContent.map((warning) => ({ ...warning, faces: facesOf(warning.pages ?? []) })));
   if (!layout.stops.length) {
     annotations.settle(preset.annots);

@@ -34,10 +34,10 @@ export function findBookFormat(pages: readonly BookPage[], preset: ImposeEngineP
   const cell = isUnknown ? extentOf(choice === 'original' ? visible : preset.trim) : size.finished;
   const scale = choice === 'fit' ? growthInto(cell, visible) : 1;
 
-  // What reaches beyond a size that the user has set is bleed.
-  const isCut = isUnknown && size.code === 'preset' && (choice ?? 'center') === 'center';
-  const widest = isCut ? preset.trim.bleed : Math.max(...sizes.map(widestBleed));
-  const bleed = Math.min(widest, preset.trim.bleed);
+  // What reaches beyond a size that the user has set or chosen is bleed.
+  const isCut = isUnknown && (choice ?? (size.code === 'preset' ? 'center' : null)) === 'center';
+  const cutOff = isCut ? Math.max(visible.w - cell.w, visible.h - cell.h) / 2 : 0;
+  const bleed = Math.min(preset.trim.bleed, Math.max(0, cutOff, ...sizes.map(widestBleed)));
   const toldBleed = size.code === 'preset' ? preset.trim.bleed : size.bleed > MOST_BLEED_MM ? bleed : size.bleed;
   const name = findStandardSize(cell)?.name ?? null;
   return {

@@ -38,8 +38,7 @@ export function findStops({ preset, sheet, format, block, used, faces, facesOf }
   if (block.fits) return stops;
 
   const turned = turnedExtent(sheet);
-  // A sheet that has been turned already was too small before.
-  const helps = !preset.sheet_rotated && layCells(preset, turned, format.cell, format.bleed).fits;
+  const helps = layCells(preset, turned, format.cell, format.bleed).fits;
   const values = {
     need_w: block.w,
     need_h: block.h,
@@ -77,6 +76,7 @@ const chosen = withLevel('choice');
 
 /** What lies that far outside the trim line is more than bleed. */
 function warnOfWideEdges({ format, preset, used }: PlannedSheets): ImposeWarning[] {
+  if (!format.bleed) return [];
   const most = Math.max(MOST_BLEED_MM, preset.trim.bleed);
   const wide = used.filter(({ page }) => format.sizes[page - 1]!.bleed > most);
   const around = Math.max(...wide.map(({ page }) => format.sizes[page - 1]!.bleed));

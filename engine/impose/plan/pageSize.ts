@@ -34,6 +34,7 @@ interface CutPage {
 export function findPageSize({ visible, trim, whole }: BookPage, preset: ImposeEnginePreset['trim']): PageSize {
   const all = wholeOf(visible);
   if (!preset.auto) {
+    if (trim && sameSize(trim, preset)) return { code: 'preset', ...cutPage(trim, whole) };
     // Bleed may lie outside of what is visible.
     if (sameSize(visible, preset)) return { code: 'preset', ...cutPage(all, whole) };
     return sameSize(visible, withBleed(preset, preset.bleed))
@@ -58,13 +59,15 @@ function cutPage(trim: Area, around: Area): CutPage {
     : { trim, finished, printable: trim, bleed: 0 };
 }
 
-/** One with the same edge all around. */
 function standardSizeWithin(page: Extent): NamedSize | undefined {
-  return least(BOOK_SIZES, (size) => {
-    const edge = (page.w - size.w) / 2;
-    const isBleed = edge > SIZE_MATCH_TOL_MM && edge <= MOST_BLEED_MM + SIZE_MATCH_TOL_MM / 2;
-    return isBleed && sameSize(page, withBleed(size, edge)) ? edge : undefined;
-  });
+  return least(BOOK_SIZES, (size) => bleedAround(size, page));
+}
+
+/** What a page has around a size, if it may be bleed: the same all around. */
+export function bleedAround(size: Extent, page: Extent): number | undefined {
+  const edge = (page.w - size.w) / 2;
+  const isBleed = edge > SIZE_MATCH_TOL_MM && edge <= MOST_BLEED_MM + SIZE_MATCH_TOL_MM / 2;
+  return isBleed && sameSize(page, withBleed(size, edge)) ? edge : undefined;
 }
 
 const withBleed = ({ w, h }: Extent, bleed: number): Extent => ({ w: w + 2 * bleed, h: h + 2 * bleed });

@@ -143,9 +143,10 @@ test.each<[choice: SizeChoice | undefined, expected: object]>([
       overflow: true,
     },
   ],
+  ['center', { w: 148, h: 210, clip: { x: 215, y: 75, w: 151, h: 155 } }],
   ['fit', { w: 148, h: 210, place: { x: 215, w: 148 }, clip: { x: 215, w: 148 } }],
   ['original', { w: 178, h: 155, place: { x: 215, w: 178 }, clip: { x: 215, w: 178 } }],
-])('pages of a size that nobody knows have no bleed: %s', (sizeChoice, expected) => {
+])('pages of a size that nobody knows bleed only once they are to be cut: %s', (sizeChoice, expected) => {
   const { layout } = plan(pagesOf(2, [178, 155], 0), {
     preset: { trim: { w: 148, h: 210 } },
     overrides: sizeChoice ? { sizeChoice } : {},
@@ -240,14 +241,18 @@ test.each<[code: string, size: string | null, pages: BookPage[], preset: object,
   ['standard_bleed', 'A4', [page([216, 303], 0)], {}, { w: 210, h: 297, bleed: 3 }],
   // Some programs write the whole page as its trim box, whatever they add around it.
   ['standard_bleed', 'A4', [framed(216, 303)], {}, { w: 210, h: 297, bleed: 3 }],
+  ['trimbox', null, [framed(216, 303)], { trim: { w: 216, h: 303 } }, { w: 216, h: 303, bleed: 0 }],
   ['trimbox', null, [framed(200, 260)], {}, { w: 200, h: 260, bleed: 0 }],
   ['preset', 'A5', pagesOf(2, [152, 214], 0), fixed, { w: 148, h: 210, bleed: 2 }],
+  ['preset', 'A5', pagesOf(2, A5, 5), fixed, { w: 148, h: 210, bleed: 2 }],
   ['fallback', 'A4', [page(ODD, 0), page(ODD, 0), page(A5)], {}, { w: 210, h: 297, bleed: 0 }],
 ])('finds the size of the book by its %s: %s', (code, size, pages, preset, base) => {
   const { detect } = plan(pages, { preset }).layout;
   expect(detect).toMatchObject({ base: { ...base, size, source: code }, reason: { code, size } });
+  expect(detect.reason.mismatch).not.toBe(true);
   expect(detect.groups.flatMap((group) => group.pages)).toHaveLength(pages.length);
 });
+
 const A4_SADDLE = { method: 'saddle', sheet: { w: 420, h: 297 } };
 
 test.each<[code: string, pages: BookPage[], wanted: Wanted, expected: object]>([
@@ -329,6 +334,7 @@ test.each<[code: string, pages: BookPage[], wanted: Wanted, expected: object]>([
     { preset: { trim: { auto: false } } },
     { level: 'review', needs_choice: true, values: { same_shape: true, shape_pct: 70.476, recommended: 'fit' } },
   ],
+  ['size_mismatch', pagesOf(8, [158, 220], 0), { preset: fixed }, { values: { recommended: 'center' } }],
 ])('warns of %s', (code, pages, wanted, expected) => {
   const { layout } = plan(pages, wanted);
   expect(layout.stops).toEqual([]);
@@ -365,12 +371,14 @@ test.each<[code: string, pages: BookPage[], wanted: Wanted, expected: object]>([
       faces: [0, 1, 2, 3],
     },
   ],
+  // Turned for another preset.
   [
     'sheet_too_small',
     pagesOf(4, A5),
     { preset: { sheet: { w: 305, h: 220 } }, overrides: { sheetRotated: true } },
-    { options: [] },
+    { options: ['rotate_sheet'] },
   ],
+  ['sheet_too_small', pagesOf(4, A5), { preset: { sheet: { w: 280, h: 220 } } }, { options: [] }],
   ['no_pages', pagesOf(2, A5), { choices: { 1: 'skip', 2: 'skip' } }, {}],
 ])('stops for %s', (code, pages, wanted, expected) => {
   const { layout } = plan(pages, wanted);

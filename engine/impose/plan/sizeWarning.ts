@@ -8,6 +8,7 @@ import type {
 import { growthInto, hasShapeOf, turnedExtent } from './areas.ts';
 import type { BookFormat } from './bookFormat.ts';
 import { layCells, sheetOf } from './cellBlock.ts';
+import { bleedAround } from './pageSize.ts';
 
 /** Asks what becomes of pages whose size nobody knows, with all that helps to decide. */
 export function askForSize(format: BookFormat, page: Extent, preset: ImposeEnginePreset): ImposeWarning {
@@ -17,6 +18,7 @@ export function askForSize(format: BookFormat, page: Extent, preset: ImposeEngin
   const [asItIs, onTurnedSheet] = [sheet, turnedExtent(sheet)].map((paper) => layCells(preset, paper, page, 0));
   const isSameShape = hasShapeOf(page, preset.trim);
   const recommend = (): SizeChoice => {
+    if (bleedAround(preset.trim, page)) return 'center';
     if (isSameShape) return 'fit';
     if (asItIs!.fits) return 'original';
     return page.w > w || page.h > h ? 'fit' : 'center';

@@ -46,8 +46,8 @@ export class JobSummary {
     preset: (presetId) => this.update({ presetId }),
     size: (choice) => this.update({ overrides: { sizeChoice: choice as SizeChoice } }),
     annots: (choice) => this.update({ overrides: { annots: choice === 'drop' ? 'drop' : null } }),
-    rotateSheet: () => this.update({ overrides: { sheetRotated: true } }),
-    unrotateSheet: () => this.update({ overrides: { sheetRotated: null } }),
+    rotateSheet: () =>
+      this.update({ overrides: { sheetRotated: this.view.job?.overrides.sheetRotated ? null : true } }),
     rotate1: () => this.#changeOwn(withOtherRotation),
     panel: (kind) => this.#openPanel(kind as OwnKind),
     keepPanel: () => (this.panel?.isValid ? this.closePanel({ keep: true }) : this.panel?.showStatus()),

@@ -59,7 +59,7 @@ function rowMarkup({ label, value, isOwn, does, doesWith, switch: onOff }: Row):
 
 function sheetRow({ sheet }: ImposePreset): Row {
   const value = t('impose.side.sheetRotatedVal', { w: mm(sheet.h), h: mm(sheet.w) });
-  return { label: t('impose.side.ovSheet'), value, isOwn: true, does: 'unrotateSheet' };
+  return { label: t('impose.side.ovSheet'), value, isOwn: true, does: 'rotateSheet' };
 }
 
 function rotationRow({ job, preset }: JobFacts): Row {
