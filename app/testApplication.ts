@@ -156,6 +156,8 @@ export class TestApplication {
       .flatMap((pid) => {
         try {
           const read = (file: string) => readFileSync(`/proc/${pid}/${file}`, 'utf8').replaceAll('\0', ' ');
+          // Whoever reads the arguments of a process that waits for the kernel waits with it.
+          if (/\) D /.test(read('stat'))) return [];
           return `${read('cmdline')} ${read('environ')}`.includes(this.userDataDir) ? read('cmdline') : [];
         } catch {
           return []; // It has ended meanwhile.
