@@ -89,3 +89,15 @@ it('shows the same tab in the new language, with the saved values', async () => 
   await application.press('Escape');
   expect(await isOpen()).toBe(false);
 });
+
+it('calls a save off when it is closed, also when it is opened again before the folders have been looked at', async () => {
+  await click('#intakeSettingsBtn');
+  await type('stgIntakePrintCopyPath', folder('books'));
+  await run(`{
+    stgIntakeSave.click();
+    document.querySelector('#intakeSettingsModal [data-close]').click();
+    intakeSettingsBtn.click();
+  }`);
+  for (const _ of 'all steps of a save') await run(`qk.invoke('settings:load', 'customer_intake')`);
+  expect([await isOpen(), stored().printCopyPath]).toEqual([true, folder('rip/hot')]);
+});

@@ -27,6 +27,8 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
   /** Whether the engine makes outlined copies: asked at each opening, and nothing is locked before it answers. */
   #outlineSupport = Promise.resolve(true);
   #lacksOutlines = false;
+  /** On its way to be saved. Closing the window calls it off, even when it is opened again at once. */
+  #saved: IntakeForm | null = null;
 
   override init(): void {
     super.init();
@@ -35,6 +37,8 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
 
   override open(): void {
     super.open();
+    this.#saved = null;
+    this.#hold(false);
     void this.#profile.onOpen();
     this.#outlineSupport = window.qk.invoke('intake:outline:supported').catch(() => false);
     void this.#outlineSupport.then((isSupported) => {
@@ -59,9 +63,10 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
   /** Stores what the window shows, unless something is wrong with it: then the first fault is told at its field. */
   async _save(): Promise<void> {
     const form = readFields(FIELD_IDS);
+    this.#saved = form;
     this.#hold(true);
     try {
-      if ((await this.#canBeSaved(form)) && this.dialog.isOpen) await this.#store(form);
+      if ((await this.#canBeSaved(form)) && this.#isStillWanted(form)) await this.#store(form);
     } finally {
       this.#hold(false);
     }
@@ -71,6 +76,10 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
   #hold(on: boolean): void {
     element<HTMLButtonElement>('stgIntakeSave').disabled = on;
     this.dialog.element.querySelector<HTMLElement>('.window-body')!.inert = on;
+  }
+
+  #isStillWanted(form: IntakeForm): boolean {
+    return this.dialog.isOpen && this.#saved === form;
   }
 
   protected override build(): Dialog {
@@ -126,10 +135,10 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
     if (!folders.savePath) return this.#refuse('savePath', t('intakeSettings.pathRequired'));
     if (holdsOriginals(form) && !isValidRetentionDays(form.discardRetentionDays))
       return this.#refuse('discardRetentionDays', t('intakeSettings.retentionDaysInvalid'));
-    if (folders.printCopyPath && !(await this.#canBeUsed('printCopy', folders.printCopyPath))) return false;
+    if (folders.printCopyPath && !(await this.#canBeUsed(form, 'printCopy'))) return false;
     if (form.imposeSend) {
       if (!folders.imposePath) return this.#refuse('imposePath', t('intakeSettings.imposePathRequired'));
-      if (!(await this.#canBeUsed('impose', folders.imposePath))) return false;
+      if (!(await this.#canBeUsed(form, 'impose'))) return false;
     }
     if (!form.outlineCopy) return true;
     if (this.#loaded?.outlineCopy !== true && !(await this.#outlineSupport))
@@ -140,14 +149,15 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
     const found = await window.qk
       .invoke('intake:outlinePath:check', { dir, ...folders })
       .catch(() => ({ status: 'error', error: 'unknown' }) as const);
-    return this.#canBeUsed('outline', dir, found);
+    return this.#canBeUsed(form, 'outline', found);
   }
 
-  async #canBeUsed(folder: ExportFolder, path: string, checked?: OutlinePathStatus): Promise<boolean> {
+  async #canBeUsed(form: IntakeForm, folder: ExportFolder, checked?: OutlinePathStatus): Promise<boolean> {
+    const field = FOLDER_FIELDS[folder];
+    const path = form[field].trim();
     const found = checked ?? (await askAboutFolder('intake:printCopyPath:check', path));
     if (found.status === 'ok') return true;
-    if (!this.dialog.isOpen) return false;
-    const field = FOLDER_FIELDS[folder];
+    if (!this.#isStillWanted(form)) return false;
     this.#reveal(field);
     const fault = await findFault(folder, path, found);
     return fault ? this.#refuse(field, fault.message) : true;
