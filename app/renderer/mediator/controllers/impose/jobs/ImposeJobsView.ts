@@ -63,8 +63,10 @@ export class ImposeJobsView implements ImposeTab {
     return pane;
   }
 
-  show(): void {
+  /** While another screen or tab was in front, the job may have been imposed, and its preset changed. */
+  async show(): Promise<void> {
     this.render();
+    if (this.selectedId) await this.#readJob(this.selectedId);
   }
 
   respondToMissingCreep(): void {
@@ -94,8 +96,9 @@ export class ImposeJobsView implements ImposeTab {
     const request = this.#request;
     const detail = await window.qk.invoke('impose:jobs:detail', id);
     if (request !== this.#request) return;
+    const hasChanged = detail?.job.updatedAt !== this.job?.updatedAt;
     this.detail = detail;
-    this.summary.respondToDetail();
+    if (hasChanged) this.summary.respondToChange();
     const { job, layout } = this;
     if (!this.sheetNo || this.sheetNo > (layout?.stats.sheets ?? 0)) this.sheetNo = firstProblemSheet(layout) ?? 1;
     if (job?.presetId) this.impose.workPresetId = job.presetId;

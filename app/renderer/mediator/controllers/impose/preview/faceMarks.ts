@@ -24,8 +24,9 @@ export function marksOf(layout: ImposeLayout, face: ImposeFace, { showLabels, st
         ${stopped && cells.map((cell) => outlineOf(cell, isTooSmall))}
         ${spines.map(lineOf)}
       </svg>
+      ${showLabels === true && spines.map((line) => tagOf(line, sheet))}
       ${stopped && cells.map((cell) => problemOf(cell, sheet))}
-      ${showLabels === true && [...cells.map((cell) => labelOf(cell, sheet)), ...spines.map((line) => tagOf(line, sheet))]}
+      ${showLabels === true && cells.map((cell) => labelOf(cell, sheet))}
     </div>`;
 }
 

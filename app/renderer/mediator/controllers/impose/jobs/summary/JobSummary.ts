@@ -111,8 +111,8 @@ export class JobSummary {
     this.#shownId = job?.id;
   }
 
-  /** Another job has been read, or the same one again: choices that were not sent are gone. */
-  respondToDetail(): void {
+  /** Another job has been read, or a new state of the same one: choices that were not sent are gone. */
+  respondToChange(): void {
     this.#choices = { ...this.view.job?.choices };
   }
 

@@ -9,11 +9,14 @@ import { foundBase } from './foundBase.ts';
 
 const EXPORTABLE: readonly ImposeJob['status'][] = ['ready', 'review', 'done', 'held'];
 
-export function presetChoice({ presetId, status }: ImposeJob, presets: readonly ImposePreset[]): Markup {
+export function presetChoice(job: ImposeJob, presets: readonly ImposePreset[]): Markup {
+  const { presetId, presetName, status } = job;
+  const isDeleted = presets.every(({ id }) => id !== presetId);
   return html`
     <div>
       <label class="cap" for="imposeJobPreset">${t('impose.side.preset')}</label>
       <select class="imp-sel" id="imposeJobPreset" ${status === 'running' && 'disabled'}>
+        ${isDeleted && html`<option selected disabled hidden>${presetName}</option>`}
         ${presets.map(({ id, name }) => html`<option value="${id}" ${id === presetId && 'selected'}>${name}</option>`)}
       </select>
     </div>`;
