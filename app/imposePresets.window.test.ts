@@ -82,4 +82,10 @@ it('keeps what is being edited until the user gives it up, and never loses the l
     await soon(async () => expect(await names()).toHaveLength(left));
   }
   expect(await run('presetDelete.disabled')).toBe(true);
+
+  // The book still knows by which name it was imposed, and can go on to the preset that is left.
+  await click('[data-tab=jobs]');
+  await shows('#imposeJobPreset :checked', 'Notebooks');
+  await run(`imposeJobPreset.selectedIndex = 1; imposeJobPreset.dispatchEvent(new Event('change', { bubbles: true }))`);
+  await shows('.imp-job.sel .sub', 'A4 saddle stitch · A3 (2) · Added manually');
 });

@@ -74,6 +74,18 @@ it('shows each sheet of a book, flipped to by wheel and keys, and looks at one s
   await soon(async () => expect(await pagesSeen()).toEqual([9, 23]));
 });
 
+it('shows what has become of a book while another screen was open', async () => {
+  const id = await imposed('away.pdf', Array(4).fill(greyPage(1)));
+  await shows('.imp-legend', expect.stringMatching(/^Two books placed spine to spine/));
+  await click('[data-menu=preprocess]');
+  await run(`qk.invoke('impose:jobs:update', '${id}', { presetId: 'builtin-saddle-a4' })`);
+  const status = () =>
+    run(`qk.invoke('impose:state').then(({ jobs }) => jobs.find((job) => job.id === '${id}').status)`);
+  await soon(async () => expect(await status()).toBe('ready'));
+  await click('[data-menu=impose]');
+  await shows('.imp-legend', expect.stringMatching(/^The centre of each spread is the fold/));
+});
+
 it('shows where pages of a book that stopped would stand out of their cells', async () => {
   const pages = Array.from({ length: 8 }, (_, at) => (at === 4 ? greyPage(5, 210, 148) : greyPage(at + 1)));
   await imposed('mixed.pdf', pages);

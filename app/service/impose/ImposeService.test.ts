@@ -161,6 +161,18 @@ test('A book goes out when somebody has seen its warnings, under a name that was
   expect(await exported({ mode: 'save' })).toEqual({ ok: false, reason: 'no_path' });
 });
 
+test('A book whose preset was deleted goes on with another one, and to its folder', async () => {
+  const [id] = (await stage.add('book.pdf')) as [string];
+  await stage.settled();
+  const { presets, defaultId } = await stage.service.state();
+  await stage.service.presets.delete(defaultId);
+  expect(await stage.service.exports.exportJob(id)).toEqual({ ok: false, reason: 'no_folder' });
+  await stage.service.rerun(id);
+  await stage.settled();
+  expect(stage.service.jobs.find(id)).toMatchObject({ presetName: presets[1]!.name });
+  expect(await stage.service.exports.exportJob(id)).toMatchObject({ ok: true });
+});
+
 test('After a restart everything goes on, and what could not be read is not lost', async () => {
   stage.answer = () => new Promise(() => {});
   await stage.add('1.pdf', '2.pdf');

@@ -86,8 +86,9 @@ export class JobRunner {
 
       const { presets } = await this.service.presets.read();
       if (job.auto && !job.auto.selected) await auto.selectPreset(job, presets);
+      // In place of a deleted preset comes the first one, which says then where the book goes, too.
       const preset = presets.find(({ id }) => id === job.presetId) ?? presets[0]!;
-      job.presetName = preset.name;
+      Object.assign(job, { presetId: preset.id, presetName: preset.name });
       method = preset.method;
       return { method, ...(await this.#impose(job, preset, presets)) };
     } catch (error) {
