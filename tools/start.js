@@ -14,6 +14,8 @@ await buildApplication({ development: args.includes('--dev') });
 
 const application = spawn(process.execPath, ['--enable-source-maps', join(root, 'dist/app/main.js'), ...args], {
   stdio: 'inherit',
+  // Every access to a share that hangs keeps a thread. With the usual four, the application could soon read no file at all.
+  env: { UV_THREADPOOL_SIZE: '16', ...process.env },
 });
 for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM'])) process.on(signal, () => application.kill(signal));
 application.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

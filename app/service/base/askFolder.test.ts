@@ -11,7 +11,7 @@ test('A share that does not answer gets one question, and keeps nobody waiting f
   expect(await askFolder('/disk', async () => 'here')).toBe('here');
   await vi.advanceTimersByTimeAsync(5000);
   expect(await asked).toMatchObject(Array(2).fill({ reason: { code: 'ETIMEDOUT' } }));
-  await expect(askFolder('/share', question)).rejects.toMatchObject({ code: 'ETIMEDOUT' });
+  await expect(askFolder('/share/below', question)).rejects.toMatchObject({ code: 'ETIMEDOUT' });
   expect(question).toHaveBeenCalledTimes(1);
 
   answer('late');

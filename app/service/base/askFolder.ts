@@ -1,4 +1,4 @@
-import { dirname, parse } from 'node:path';
+import { dirname, parse, resolve, sep } from 'node:path';
 import { KeyedQueue } from '../../shared/serial.ts';
 import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
 import { fileExists } from './files.ts';
@@ -16,7 +16,7 @@ const silent = new Set<string>();
  */
 export async function askFolder<Answer>(folder: string, question: () => Promise<Answer>): Promise<Answer> {
   const share = shareOf(folder);
-  if (silent.has(share)) throw new TimeLimitExceeded(ACCESS_TIMEOUT_MS);
+  if ([...silent].some((each) => share.startsWith(each))) throw new TimeLimitExceeded(ACCESS_TIMEOUT_MS);
   const answer = questions.run(share, question);
   try {
     return await answerWithin(ACCESS_TIMEOUT_MS, answer);
@@ -35,7 +35,7 @@ export function isWithinReach(path: string): Promise<boolean> {
   return askFolder(dirname(path), () => fileExists(path)).catch(() => false);
 }
 
-/** Only on Windows a path tells its drive or share. */
+/** Only on Windows a path tells its drive or share. Elsewhere a folder answers for those below it. */
 function shareOf(folder: string): string {
-  return process.platform === 'win32' ? parse(folder).root.toLowerCase() : folder;
+  return process.platform === 'win32' ? parse(folder).root.toLowerCase() : resolve(folder) + sep;
 }

@@ -27,9 +27,14 @@ export class JobExports {
   constructor(private readonly service: ImposeService) {}
 
   /** What is saved to a place of its own doesn't wait for the others. */
-  exportJob(id: string, options: ExportOptions = {}): Promise<ExportAnswer> {
-    const send = () => this.exportNow(id, options);
-    return options.mode === 'save' ? this.service.turns.run(id, send) : this.inLine(id, send);
+  async exportJob(id: string, options: ExportOptions = {}): Promise<ExportAnswer> {
+    if (options.mode === 'save') return this.service.turns.run(id, () => this.exportNow(id, options));
+    const job = await this.service.find(id);
+    const goesByItself = job?.auto?.phase === 'auto';
+    return this.inLine(id, async () => {
+      const path = goesByItself && job?.exported?.path; // It has gone out meanwhile: one is enough.
+      return path ? { ok: true, path } : this.exportNow(id, options);
+    });
   }
 
   /** When all others before it are sent, and nothing else is being done with the job. */

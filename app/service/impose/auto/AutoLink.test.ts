@@ -106,8 +106,10 @@ test('What a person wants comes before what goes by itself', async () => {
   await stage.service.hold(held);
   const savePath = join(stage.folder, 'saved.pdf');
   expect(await stage.service.exports.exportJob(saved, { mode: 'save', savePath })).toMatchObject({ ok: true });
+  const sent = stage.service.exports.exportJob(jobs.at(-1)!.id); // It goes out by itself, but once.
   letOut();
   await line;
+  expect(await sent).toEqual({ ok: true, path: join(output, 'left alone_imposed.pdf') });
   await stage.settled();
   expect(jobs.map(({ status }) => status)).toEqual(['ready', 'done', 'held', 'ready', 'done']);
   expect(readdirSync(output).sort()).toEqual(['changed before_imposed.pdf', 'left alone_imposed.pdf']);
