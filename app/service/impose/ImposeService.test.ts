@@ -184,9 +184,11 @@ test('After a restart everything goes on, and what could not be read is not lost
   const { presets } = await stage.service.state();
   await stage.service.presets.save({ ...presets[0]!, name: 'Our own' });
   const list = join(ownFolder, 'jobs.json');
-  const stored = join(runtime().userDataDir, 'settings', 'impose_presets.json');
+  const settings = join(runtime().userDataDir, 'settings');
+  const stored = join(settings, 'impose_presets.json');
   const text = readFileSync(stored, 'utf8');
   writeFileSync(list, '{"jobs":[{');
+  writeFileSync(join(settings, 'impose_auto.json'), '{"watch":tr');
   rmSync(stored);
   mkdirSync(stored); // It is there, and nobody can read it.
   await stage.restart();
@@ -196,6 +198,8 @@ test('After a restart everything goes on, and what could not be read is not lost
   expect(await stage.service.state()).toMatchObject({ jobs: [], presets: [{ name: 'Our own' }, {}, {}, {}] });
   expect(readdirSync(ownFolder).filter((name) => name.startsWith('jobs.json.unreadable'))).toHaveLength(1);
   expect(existsSync(list)).toBe(false);
+  expect(readdirSync(join(ownFolder, 'jobs'))).toEqual([]); // Nobody would ever delete them.
+  expect((await stage.service.auto.state()).settings.watch).toBe(false);
 });
 
 test('Presets are kept as the shop makes them, and one is always left', async () => {

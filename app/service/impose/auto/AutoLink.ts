@@ -1,41 +1,25 @@
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
-import type { AutoKind } from '../../../shared/impose/autoLink.ts';
-import {
-  autoWarnings,
-  type DuplicateScope,
-  fileSizeForMatch,
-  firstPresetOfKind,
-  holdWarning,
-  KIND_METHOD,
-  localDay,
-  parseSidecar,
-  pickPresetFor,
-  sameDuplicateScope,
-} from '../../../shared/impose/autoRules.ts';
-import { toEnginePreset } from '../../../shared/impose/enginePreset.ts';
-import type { ImposeDetect, ImposeWarning } from '../../../shared/impose/imposeCommand.ts';
+import { autoWarnings, holdWarning, KIND_METHOD, parseSidecar } from '../../../shared/impose/autoRules.ts';
+import type { ImposeWarning } from '../../../shared/impose/imposeCommand.ts';
 import type {
   ImposeAutoBlock,
   ImposeAutoState,
   ImposeJob,
   ImposeJobResult,
 } from '../../../shared/impose/imposeJobs.ts';
-import { withoutPdf } from '../../../shared/impose/outputNames.ts';
-import { type ImposePreset, normalizePreset } from '../../../shared/impose/preset.ts';
-import { KeyedQueue, SerialQueue } from '../../../shared/serial.ts';
+import type { ImposePreset } from '../../../shared/impose/preset.ts';
+import { SerialQueue } from '../../../shared/serial.ts';
 import { isWithinReach } from '../../base/askFolder.ts';
 import { fileSha256 } from '../../intake/inspection/IntakeSameFileIndex.ts';
 import { codeOf } from '../errorCode.ts';
 import type { ImposeService } from '../ImposeService.ts';
-import { imposeFont, runImpose } from '../runImpose.ts';
 import { AutoFolders } from './AutoFolders.ts';
 import { archiveInput } from './archiveInput.ts';
 import { type AutoFile, ImposeAutoWatcher } from './ImposeAutoWatcher.ts';
 import { SeenFiles } from './SeenFiles.ts';
-
-const PROBE_TIMEOUT_MS = 2 * 60_000;
+import { selectPreset } from './selectPreset.ts';
 
 /** Files that come into watched folders are imposed and sent on by themselves, unless a person should see them first. */
 export class AutoLink {
@@ -44,8 +28,8 @@ export class AutoLink {
   readonly #seen: SeenFiles;
   /** Many large files at once would read the disk to and fro. */
   readonly #reading = new SerialQueue();
-  readonly #archiving = new KeyedQueue();
-  readonly #placing = new SerialQueue();
+  /** Between finding a free name and taking it nobody else takes one. */
+  readonly #archiving = new SerialQueue();
 
   constructor(
     private readonly service: ImposeService,
@@ -113,26 +97,14 @@ export class AutoLink {
     return watch && auto?.moved === false && this.folders.isAway(auto.inputPath);
   }
 
-  /** Before its first run: which preset suits the book? */
+  /** Before its first run. */
   async selectPreset(job: ImposeJob, presets: readonly ImposePreset[]): Promise<void> {
     const auto = job.auto!;
-    const started = Date.now();
-    const first = firstPresetOfKind(presets, auto.kind);
-    const detect = await this.#detect(job, first ?? normalizePreset({ method: KIND_METHOD[auto.kind] }));
+    const { select, preset } = await selectPreset(job, auto.kind, presets);
     if (auto.selected) return; // A person has chosen one meanwhile.
-    const size = fileSizeForMatch(detect);
-    const picked = pickPresetFor(presets, auto.kind, size);
-    const many = picked.status === 'many' ? picked.presets : [];
-    const preset = picked.status === 'ok' ? picked.preset : (many[0] ?? first);
-    auto.selected = true;
-    auto.select = {
-      status: picked.status,
-      ...(size ?? { w: null, h: null, size: null }),
-      ms: Date.now() - started,
-      ...(many.length > 0 && { count: many.length, names: many.map(({ name }) => name) }),
-    };
+    Object.assign(auto, { selected: true, select });
     if (preset) Object.assign(job, { presetId: preset.id, presetName: preset.name });
-    this.service.logger.log('[ImposeService] 자동 프리셋:', job.id, auto.kind, picked.status, `ms=${auto.select.ms}`);
+    this.service.logger.log('[ImposeService] 자동 프리셋:', job.id, auto.kind, select.status, `ms=${select.ms}`);
   }
 
   /** The engine's warnings, and what else keeps the book from going out by itself. */
@@ -142,14 +114,14 @@ export class AutoLink {
     presets: readonly ImposePreset[],
   ): Promise<ImposeWarning[]> {
     const { kind, select } = job.auto!;
-    const duplicate = await this.#duplicateOf(job);
+    const duplicate = await this.#seen.earlier(job, this.service.jobs.list);
     return autoWarnings(result.warnings, { ...result, kind, select, fileName: job.fileName, presets, duplicate });
   }
 
   /** Single sheets go on as they are. */
   async copyResult(job: ImposeJob): Promise<ImposeJobResult> {
     const isThere = await isWithinReach(job.srcPath);
-    const duplicate = isThere ? await this.#duplicateOf(job) : null;
+    const duplicate = isThere ? await this.#seen.earlier(job, this.service.jobs.list) : null;
     const missing = { code: 'open_failed', page: null, options: [], values: { reason: 'missing' } };
     return {
       output: isThere ? job.srcPath : null,
@@ -186,24 +158,20 @@ export class AutoLink {
 
   /** It has gone out: the same file is known again, and leaves its watched folder. */
   async exported(job: ImposeJob): Promise<void> {
-    const { hash, size } = job.auto!;
-    if (hash && size !== null) {
-      const entry = { h: hash, size, at: new Date().toISOString(), name: job.fileName, job: job.id };
-      await this.#seen.add({ ...entry, ...scopeOf(job) }).catch((error) => {
-        this.service.logger.warn('[ImposeService] 보낸 파일 목록 저장 실패:', codeOf(error));
-      });
-    }
+    await this.#seen.add(job).catch((error) => {
+      this.service.logger.warn('[ImposeService] 보낸 파일 목록 저장 실패:', codeOf(error));
+    });
     await this.archiveInput(job);
   }
 
   /** True when nothing of the job lies in a watched folder any more. */
-  archiveInput(job: ImposeJob): Promise<boolean> {
-    return this.#archiving.run(job.id, async () => {
-      const { auto } = job;
-      if (!auto || auto.moved) return true;
+  async archiveInput(job: ImposeJob): Promise<boolean> {
+    const { auto } = job;
+    if (!auto || auto.moved) return true;
+    return this.#archiving.run(async () => {
       try {
         if (await this.folders.isGone(auto.inputPath)) auto.moved = true;
-        else await archiveInput(job, auto, this.#placing);
+        else if (!auto.moved) await archiveInput(job, auto);
       } catch (error) {
         this.service.logger.warn('[ImposeService] 입력 파일을 처리됨 폴더로 옮기지 못함:', job.id, codeOf(error));
         return false;
@@ -247,42 +215,6 @@ export class AutoLink {
     const source = sidecar ? 'intake' : 'folder';
     await this.service.addJobs([{ srcPath: path, source, intakeRef: sidecar?.intakeRef ?? null, auto }]);
   }
-
-  /** Only the size; a preset that fixes it would answer its own. */
-  async #detect({ srcPath, fileName }: ImposeJob, preset: ImposePreset): Promise<Partial<ImposeDetect> | undefined> {
-    if (!(await isWithinReach(srcPath))) return undefined;
-    const answer = await runImpose(
-      {
-        type: 'impose',
-        input: srcPath,
-        no_output: true,
-        preset: toEnginePreset({ ...preset, trim: { ...preset.trim, auto: true } }),
-        choices: {},
-        font_path: imposeFont(),
-        file_label: withoutPdf(fileName),
-      },
-      'ImposeProbe',
-      PROBE_TIMEOUT_MS,
-    );
-    return answer.ok ? answer.detect : undefined;
-  }
-
-  async #duplicateOf(job: ImposeJob): Promise<{ at: string; name: string } | null> {
-    const { hash, size } = job.auto!;
-    if (!hash) return null;
-    const scope = scopeOf(job);
-    const { list } = this.service.jobs;
-    const earlier = list
-      .slice(list.indexOf(job) + 1)
-      .find(
-        (other) => other.auto?.hash === hash && other.auto.size === size && sameDuplicateScope(scope, scopeOf(other)),
-      );
-    if (earlier) return { at: earlier.createdAt, name: earlier.fileName };
-    const seen = (await this.#seen.list()).find(
-      (entry) => entry.h === hash && entry.size === size && entry.job !== job.id && sameDuplicateScope(scope, entry),
-    );
-    return seen ? { at: seen.at, name: seen.name } : null;
-  }
 }
 
 /** Null for a file that somebody has put there by hand. */
@@ -295,13 +227,3 @@ async function readSidecar(path: string | null) {
 }
 
 const comparable = (path: string) => resolve(path).toLowerCase();
-
-function scopeOf({ source, auto, createdAt, intakeRef }: ImposeJob): DuplicateScope {
-  return {
-    source: source === 'intake' ? 'intake' : 'folder',
-    kind: (auto?.kind ?? '') satisfies AutoKind | '',
-    day: localDay(createdAt),
-    orderKey: intakeRef?.orderKey ?? null,
-    submitId: intakeRef?.submitId ?? null,
-  };
-}

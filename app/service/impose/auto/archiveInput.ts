@@ -4,22 +4,16 @@ import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { SIDECAR_SUFFIX } from '../../../shared/impose/autoLink.ts';
 import { localDay } from '../../../shared/impose/autoRules.ts';
 import type { ImposeAutoBlock, ImposeJob } from '../../../shared/impose/imposeJobs.ts';
-import type { SerialQueue } from '../../../shared/serial.ts';
 import { moveIntoFolder } from '../../intake/downloads/moveIntoFolder.ts';
 import { uniqueFileName } from '../../intake/folders/freeNames.ts';
 import { kindDirs } from './kindFolders.ts';
 
-/** Moves the file that came in, and the record beside it, to what was done today. */
-export async function archiveInput(
-  job: ImposeJob,
-  auto: ImposeAutoBlock,
-  /** Between finding a free name and taking it nobody else takes one. */
-  placing: SerialQueue,
-): Promise<void> {
+/** Moves the file that came in, and the record beside it, to what was done today. To be called for one at a time. */
+export async function archiveInput(job: ImposeJob, auto: ImposeAutoBlock): Promise<void> {
   const { inputPath } = auto;
   const [doneFolder] = await kindDirs(dirname(inputPath), 'done', { lang: getCurrentLanguage(), create: true });
   const folder = join(doneFolder!, localDay(new Date()));
-  const name = await moveIntoFolder({ withMoveLock: (task) => placing.run(task) }, inputPath, folder, async (file) => {
+  const name = await moveIntoFolder({ withMoveLock: (task) => task() }, inputPath, folder, async (file) => {
     const free = await uniqueFileName(folder, basename(inputPath), SIDECAR_SUFFIX);
     await rename(file, join(folder, free));
     return free;
