@@ -63,6 +63,8 @@ test('the manager page stands inside the window, works with the application, and
     getIntakeResultSummaries: async () => [],
   } as unknown as ServiceTable['r2'];
 
+  // The window's first screen closes the page as long as nobody is signed in.
+  await soon(async () => expect(await run('intakeLoginPrompt.className')).toContain('show'));
   await run('qk.send("qk:manager:open", { x: 300, y: 100, bottom: 50 })');
   const page = await soon(() => shell.stage.managerView?.page ?? Promise.reject(new Error('No view')));
   await soon(async () => expect(await page.runScript('window.heard')).toMatchObject({ source: 'qk-bridge' }));
