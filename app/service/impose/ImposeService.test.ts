@@ -15,6 +15,12 @@ beforeEach(() => {
   engine.run = stage.engine as never;
 });
 
+/** Finished books, but for those of other presets. */
+async function sendInto(folder: string): Promise<void> {
+  const { presets } = await stage.service.state();
+  await stage.service.presets.save({ ...presets[0]!, output: { namePattern: '{name}_imposed', folder } });
+}
+
 const review = { code: 'outer_bleed_cut' };
 const sizeQuestion = { code: 'size_mismatch', needs_choice: true, values: {} };
 
@@ -104,6 +110,7 @@ test('Changes during a run count in one more run, and a choice of size ends with
 });
 
 test('A book that is changed while it goes out is imposed anew', async () => {
+  await sendInto(join(stage.folder, 'output'));
   const [book, other] = (await stage.add('book.pdf', 'other.pdf')) as [string, string];
   await stage.settled();
   let goOn = () => {};
@@ -123,8 +130,7 @@ test('A book that is changed while it goes out is imposed anew', async () => {
 
 test('A book goes out when somebody has seen its warnings, under a name that was free', async () => {
   const output = join(stage.folder, 'new', 'output');
-  const { presets } = await stage.service.state();
-  await stage.service.presets.save({ ...presets[0]!, output: { namePattern: '{name}_imposed', folder: output } });
+  await sendInto(output);
   const [id] = (await stage.add('Book.pdf')) as [string];
   const exported = (options = {}) => stage.service.exports.exportJob(id, options);
 
@@ -153,10 +159,7 @@ test('A book goes out when somebody has seen its warnings, under a name that was
   expect(readFileSync(chosen, 'utf8')).toContain('imposed');
   expect(stage.service.jobs.find(id)?.status).toBe('ready');
 
-  await stage.service.presets.save({
-    ...presets[0]!,
-    output: { namePattern: 'x', folder: String.raw`\\server\prints` },
-  });
+  await sendInto(String.raw`\\server\prints`);
   expect(await exported()).toEqual({ ok: false, reason: 'folder_missing' });
   expect(await exported({ mode: 'save' })).toEqual({ ok: false, reason: 'no_path' });
 });

@@ -94,7 +94,8 @@ export class JobExports {
   async #targetOf(job: ImposeJob): Promise<{ folder: string; name: string } | { reason: ExportFailure }> {
     const preset = await this.#presetOf(job);
     const isCopy = Boolean(job.result?.copy);
-    const folder = isCopy ? await this.service.auto.folders.singleFolder() : (preset?.output.folder.trim() ?? '');
+    const chosen = isCopy ? await this.service.auto.folders.singleFolder() : preset?.output.folder;
+    const folder = chosen?.trim();
     if (!folder) return { reason: 'no_folder' };
     if ((await checkCopyDest(folder)).status !== 'ok') {
       // A share that is not connected must not be replaced by a new folder on this computer.

@@ -4,6 +4,7 @@ import { presetSizeMismatch } from '../../shared/impose/bookSizes.ts';
 import { toEnginePreset } from '../../shared/impose/enginePreset.ts';
 import type { ImposePreviewResult } from '../../shared/impose/imposeJobs.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
+import { isWithinReach } from '../base/askFolder.ts';
 import { fileExists } from '../base/files.ts';
 import type { ServiceConsole } from '../base/Service.ts';
 import type { PresetStore } from './PresetStore.ts';
@@ -45,7 +46,7 @@ export class Previews {
   }
 
   async previewFile(rawPreset: unknown, path: string): Promise<ImposePreviewResult> {
-    if (!path || !(await fileExists(path))) return { ok: false, reason: 'missing' };
+    if (!path || !(await isWithinReach(path))) return { ok: false, reason: 'missing' };
     return this.#impose(path, this.presets.normalize(rawPreset), 'file');
   }
 
