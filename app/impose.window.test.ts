@@ -68,6 +68,7 @@ it('leads through the list by mouse and keys', async () => {
   await application.press('Delete');
   await soon(async () => expect(await jobs()).toEqual(['three.pdf: Imposed', 'one.pdf: Imposed']));
   expect(await selected()).toBeUndefined();
+  expect(await run(`document.activeElement.querySelector('.cut').textContent`)).toBe('one.pdf');
   await click('.imp-job:last-child .imp-job-x');
   await soon(async () => expect(await jobs()).toEqual(['three.pdf: Imposed']));
 });

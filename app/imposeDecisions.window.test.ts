@@ -102,6 +102,7 @@ it('lets the user place each page that is unlike the others, and imposes the boo
   await shows('.imp-stopcard > p', '3 page(s) have a different size. Choose how to place each one.');
   await click('[data-does=hold]');
   await shows('.imp-job.sel .imp-badge', 'On hold');
+  await soon(async () => expect(await run(`document.querySelectorAll('.imp-prob canvas').length`)).toBeGreaterThan(0));
   await click('[data-does=rerun]');
   await shows('.imp-job.sel .imp-badge', 'Stopped · mixed page sizes');
   await shows('.imp-stopcard h4', 'Stopped — this file was not imposed');

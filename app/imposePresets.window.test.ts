@@ -76,6 +76,8 @@ it('keeps what is being edited until the user gives it up, and never loses the l
 
   await click('#presetDuplicate');
   await soon(async () => expect(await edited()).toMatch(/^A4 saddle stitch · A3 \(2\)/));
+  await click('.imp-presets .imp-job:nth-child(5)');
+  await soon(async () => expect(await edited()).toMatch(/^Notebooks/));
   for (let left = 5; left > 0; left -= 1) {
     await click('#presetDelete');
     await click('#presetRemovalYes');

@@ -25,7 +25,7 @@ export class ImposeJobsView implements ImposeTab {
   selectedId: string | null = null;
   /** Of the selected job; null until it has been read, and when the job is gone. */
   detail: ImposeJobDetail | null = null;
-  /** On the stage, from 1; null between a selection and its detail. */
+  /** On the stage, from 1; null between a selection and its first sheets. */
   sheetNo: number | null = 1;
 
   readonly list = new JobList(this);
@@ -50,6 +50,12 @@ export class ImposeJobsView implements ImposeTab {
 
   get layout(): ImposeLayout | null {
     return this.detail?.layout ?? null;
+  }
+
+  /** There is only to be seen what stopped the job, also when it was put on hold then. */
+  get isStopped(): boolean {
+    const { status, result } = this.job ?? {};
+    return status === 'stopped' || (status === 'held' && Boolean(result?.stops.length));
   }
 
   build(): HTMLElement {
@@ -100,7 +106,8 @@ export class ImposeJobsView implements ImposeTab {
     this.detail = detail;
     if (hasChanged) this.summary.respondToChange();
     const { job, layout } = this;
-    if (!this.sheetNo || this.sheetNo > (layout?.stats.sheets ?? 0)) this.sheetNo = firstProblemSheet(layout) ?? 1;
+    // Of a book that still waits, it is open which sheet comes first.
+    if (layout && (this.sheetNo ?? Infinity) > layout.stats.sheets) this.sheetNo = firstProblemSheet(layout) ?? 1;
     if (job?.presetId) this.impose.workPresetId = job.presetId;
     this.render();
   }
@@ -150,7 +157,7 @@ export class ImposeJobsView implements ImposeTab {
 }
 
 /** The first sheet that a stop names. */
-function firstProblemSheet(layout: ImposeLayout | null): number | null {
-  const faces = layout?.stops.flatMap(({ faces = [] }) => faces) ?? [];
-  return layout?.sheets[Math.min(...faces)]?.index ?? null;
+function firstProblemSheet({ stops, sheets }: ImposeLayout): number | undefined {
+  const faces = stops.flatMap(({ faces = [] }) => faces);
+  return sheets[Math.min(...faces)]?.index;
 }

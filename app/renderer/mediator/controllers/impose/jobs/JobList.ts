@@ -84,6 +84,7 @@ export class JobList {
   #drawRows(jobs: readonly ImposeJobSummary[]): void {
     const list = this.#part('joblist');
     const focused = idOf(document.activeElement);
+    const place = [...list.children].findIndex((row) => idOf(row) === focused);
     const texts = jobs.map((job) => jobRow(job).text);
     this.#rows = new Map(texts.map((text) => [text, this.#rows.get(text) ?? build(new Markup(text))]));
     putInOrder(list, [...this.#rows.values()]);
@@ -95,9 +96,10 @@ export class JobList {
       row.classList.toggle('sel', isSelected);
       row.ariaCurrent = String(isSelected);
       row.tabIndex = row === entrance ? 0 : -1;
-      // A row that was drawn anew under the user's hands.
-      if (focused && idOf(row) === focused && !row.contains(document.activeElement)) row.focus({ preventScroll: true });
     }
+    // A row that was drawn anew under the user's hands, or the one that has taken its place.
+    const heir = rows.find((row) => idOf(row) === focused) ?? rows[Math.min(place, rows.length - 1)];
+    if (focused && !heir?.contains(document.activeElement)) heir?.focus({ preventScroll: true });
   }
 
   #clicked(target: Element): void {

@@ -14,7 +14,7 @@ import { errorsText } from '../imposeText/errors.ts';
 import { PresetSample } from './PresetSample.ts';
 import { fieldId, fillPresetFields, takePresetField } from './presetFields.ts';
 import { presetForm, REDRAWING } from './presetForm.ts';
-import { presetList } from './presetList.ts';
+import { labelOf, presetList } from './presetList.ts';
 
 const SAVE_FAILED: PresetError = { code: 'saveFailed' };
 
@@ -139,10 +139,16 @@ export class ImposePresetsView implements ImposeTab {
     }
     const path = takePresetField(field, preset);
     if (!path) return;
-    if (path === 'name') this.#list.querySelector('.sel .cut')!.textContent = preset.name || t('impose.preset.newName');
+    if (path === 'name') this.#showName(labelOf(preset.name));
     if (path.startsWith('sheet.')) this.#showPaper();
     if (REDRAWING.includes(path)) this.#renderForm();
     this.#noteChange();
+  }
+
+  #showName(name: string): void {
+    const label = this.#list.querySelector<HTMLElement>('.sel .cut')!;
+    label.textContent = name;
+    label.title = name;
   }
 
   /** What is not typed shows in other fields, too. */
@@ -197,6 +203,7 @@ export class ImposePresetsView implements ImposeTab {
     if (!preset) return;
     const isSure = await confirm({
       id: 'presetRemoval',
+      facts: html`${t('impose.preset.deleteTitle')}`,
       message: t('impose.preset.deleteConfirm', { name: preset.name }),
       yes: t('impose.preset.deleteYes'),
       no: t('impose.cancel'),

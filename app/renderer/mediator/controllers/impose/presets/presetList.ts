@@ -25,15 +25,19 @@ export function presetList({ presets, defaultId, edited }: PresetList): Markup {
 }
 
 function item({ id, name }: PresetList['edited'], summary: string, isEdited: boolean, isDefault = false): Markup {
+  const label = labelOf(name);
   return html`
     <button type="button" class="imp-job ${isEdited && 'sel'}" id="${`presetItem-${id}`}" data-preset="${id}" aria-current="${String(isEdited)}">
       <span class="line">
-        <span class="cut">${name}</span>
+        <span class="cut" title="${label}">${label}</span>
         ${isDefault && html`<span class="imp-tag">${t('impose.preset.default')}</span>`}
       </span>
       <span class="cut sub" title="${summary}">${summary}</span>
     </button>`;
 }
+
+/** How the list calls a preset, also while its name is being typed. */
+export const labelOf = (name: string) => name || t('impose.preset.newName');
 
 /** "Saddle stitch · 2 copies · 450×320 · numbers on" */
 function summaryOf({ method, saddle, cutstack, sheet, numbers }: ImposePreset): string {

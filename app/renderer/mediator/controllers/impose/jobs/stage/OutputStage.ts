@@ -53,8 +53,7 @@ export class OutputStage {
 
   /** Another job, another sheet, or the same one after a change. */
   render(): void {
-    const { job, layout } = this.view;
-    const isStopped = job?.status === 'stopped';
+    const { job, layout, isStopped } = this.view;
     const subject = [job?.id, isStopped || this.#sides].join();
     if (subject !== this.#subject) {
       this.#subject = subject;
@@ -95,7 +94,7 @@ export class OutputStage {
     row.append(...faces.map(({ el }) => el));
     this.#stage.replaceChildren(row);
     this.#zoom.show(faces);
-    if (job.status === 'stopped') {
+    if (this.view.isStopped) {
       void drawProblems(job.srcPath, `src-${job.updatedAt}`, faces);
     } else if (job.result?.output) {
       const output = { path: job.result.output, at: job.result.at };
@@ -114,13 +113,13 @@ export class OutputStage {
 
   /** Places in the layout. A stopped job shows both sides of its sheets. */
   #facesOf(sheet: number): number[] {
-    const { job, layout } = this.view;
-    const isShown = (side: string) => job?.status === 'stopped' || this.#sides === 'both' || this.#sides === side;
+    const { isStopped, layout } = this.view;
+    const isShown = (side: string) => isStopped || this.#sides === 'both' || this.#sides === side;
     return layout?.sheets.flatMap(({ index, side }, at) => (index === sheet && isShown(side) ? at : [])) ?? [];
   }
 
   #buildFaces(layout: ImposeLayout, indexes: readonly number[]): BuiltFace[] {
-    const stopped = this.view.job?.status === 'stopped';
+    const stopped = this.view.isStopped;
     const bounds = indexes.map((index) => faceBounds(layout, layout.sheets[index]!));
     const { clientWidth, clientHeight } = this.#stage;
     const [width, height] = [clientWidth - MARGIN_PX.x - GAP_PX * (bounds.length - 1), clientHeight - MARGIN_PX.y];

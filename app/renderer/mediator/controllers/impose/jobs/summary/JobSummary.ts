@@ -189,7 +189,7 @@ export class JobSummary {
       stop,
       job.status === 'failed' && failureCard(job),
       job.status === 'held' && heldCard(),
-      !isStopped && Boolean(stats.faces) && resultNumbers(stats),
+      !stops.length && Boolean(stats.faces) && resultNumbers(stats),
       ...warnings.filter(isSizeWarning).map((warning) => sizeCard(job, warning, impose.presets)),
       ...warningCards(job, shown, impose.presets),
       !['running', 'failed'].includes(job.status) && ownRows(facts),
