@@ -9,7 +9,6 @@ import type { InspectionOrder } from '../steps.ts';
 import { type FileToImpose, ImposeSends } from './ImposeSends.ts';
 import { notePrintCopy } from './notePrintCopy.ts';
 import { PrintCopies } from './PrintCopies.ts';
-import type { PrintCopyQueue } from './PrintCopyQueue.ts';
 
 /** What is printed of a file; null: nothing. Of an Illustrator file that can only be its fixed copy. */
 export async function fileToPrint(
@@ -68,10 +67,7 @@ export class Deliveries {
     return printCopyPath.trim() ? this.#core.addFileJob('printcopy', ref, pdfPath) : null;
   }
 
-  /**
-   * Answers what came of the print copy; null when none is made. All copies are announced before the first is made: of a
-   * file that is taken up again, those that no longer wait have arrived.
-   */
+  /** Answers what came of the print copy; null when none is made. Every copy is announced before the first is made. */
   async deliver(
     file: FinishedFile,
     {
@@ -85,8 +81,8 @@ export class Deliveries {
     const about = copyJobId && { jobId: copyJobId, ...(recordPath && { recordPath }) };
     const copy = about && (await this.#announceCopy(src, file, about, pages));
     const contentCode = file.contentCode ?? file.ref.contentCode;
-    const isImposed = await hasArrived(file, src, this.#imposeSends.queue);
-    const send = isImposed ? null : await this.#imposeSends.announce({ ...file, contentCode, src });
+    const wasAnnounced = file.isDelivered === true;
+    const send = await this.#imposeSends.announce({ ...file, contentCode, src, wasAnnounced });
     await this.#core.unfinished.change(file.ref, { isDelivered: true });
     const news = copy ? await copy() : null;
     await send?.();
@@ -99,19 +95,13 @@ export class Deliveries {
     about: { jobId: string; recordPath?: string },
     pages: number,
   ): Promise<() => Promise<PrintCopyNews | null>> {
-    const { ref, damaged, aiSibling } = file;
+    const { ref, damaged, aiSibling, isDelivered: wasAnnounced = false } = file;
     const skip = (status: Parameters<PrintCopies['skip']>[1]) => async () =>
       this.#printCopies.skip(about.jobId, status);
     if (damaged) return skip('skipped_danger');
     if (aiSibling) return skip('skipped_ai_pdf_sibling');
     if (!src) return skip('skipped_ai');
-    if (await hasArrived(file, src, this.#printCopies.queue)) {
-      return async () => this.#printCopies.arrived(src, about.jobId);
-    }
-    return this.#printCopies.announce(src, { ...about, resultKey: refResultKey(ref), fileName: ref.file }, pages);
+    const copied = { ...about, resultKey: refResultKey(ref), fileName: ref.file };
+    return this.#printCopies.announce(src, copied, { pages, wasAnnounced });
   }
-}
-
-async function hasArrived({ isDelivered }: FinishedFile, src: string | null, queue: PrintCopyQueue): Promise<boolean> {
-  return isDelivered === true && src !== null && !(await queue.isWaiting({ src }));
 }

@@ -22,6 +22,8 @@ export interface FileToImpose
   damaged: boolean;
   /** Of the file as it was received. */
   content: FileContent | null;
+  /** It was announced by an earlier run, which ended in the middle. */
+  wasAnnounced?: boolean;
 }
 
 /** Sends customers' files into the folders from which imposition takes them. */
@@ -86,7 +88,8 @@ export class ImposeSends {
       content: file.content && { sha256: file.content.hash, size: file.content.size },
       receivedAt: new Date().toISOString(),
     };
-    const item = await this.queue.announce({ src, name: basename(src), subdir: kind, sidecar, meta: { kind } });
+    const order = { src, name: basename(src), subdir: kind, sidecar, meta: { kind } };
+    const item = await this.queue.announce(order, file);
     return async () => {
       const result = await this.queue.deliver(item);
       const failure = result.status === 'failed' ? { error: result.error, retry: result.retry } : {};

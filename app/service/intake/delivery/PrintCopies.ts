@@ -47,18 +47,19 @@ export class PrintCopies {
    * From now on the copy comes, whatever happens to the application. The answer makes it, and never fails: what does not
    * arrive is copied again later. It answers null when print copies have been switched off.
    */
-  async announce(src: string, file: CopiedFile, pages: number): Promise<() => Promise<PrintCopyNews | null>> {
+  async announce(
+    src: string,
+    file: CopiedFile,
+    { pages, wasAnnounced }: { pages: number; wasAnnounced: boolean },
+  ): Promise<() => Promise<PrintCopyNews | null>> {
     const { jobs } = this.core;
     const { printNormalize } = await this.core.settings();
     jobs.start(file.jobId, printNormalize ? 'normalize' : 'copy');
     const fitting = printNormalize ? await this.#fitted.make(src, pages) : null;
     const shown = fitting && { norm: normJobSummary(fitting.norm) };
-    const item = await this.queue.announce({
-      src: fitting?.work ?? src,
-      name: basename(src),
-      key: src,
-      meta: { ...file, ...shown, run: RUN },
-    });
+    const meta = { ...file, ...shown, run: RUN };
+    const order = { src: fitting?.work ?? src, name: basename(src), key: src, meta };
+    const item = await this.queue.announce(order, { wasAnnounced });
     return () => this.#copy(item, file, fitting);
   }
 
@@ -84,13 +85,6 @@ export class PrintCopies {
         return { status: 'failed', error, retry, ...fitted };
       }
     }
-  }
-
-  /** For a file whose copy has come already. */
-  arrived(src: string, jobId: string): PrintCopyNews {
-    const news = { status: 'ok', name: basename(src) } as const;
-    this.core.jobs.finish(jobId, 'done', news);
-    return news;
   }
 
   /** For a file that is not copied. */

@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
 import { runtime } from '../../base/runtime.ts';
 import { PrintCopyQueue, type RetryOutcome } from './PrintCopyQueue.ts';
@@ -111,12 +112,16 @@ test('a copy that was announced comes once, though the application ends before i
   mkdirSync(out);
   await queue.announce(order('a.pdf'));
   queue = newQueue();
-  expect(await queue.isWaiting(order('a.pdf'))).toBe(true);
   queue.start();
-  await queue.retryNow();
+  // Whoever announced it does so again, just when it is on its way.
+  const [, item] = await Promise.all([
+    queue.retryNow(),
+    pause(0).then(() => queue.announce(order('a.pdf'), { wasAnnounced: true })),
+  ]);
+  expect(await queue.deliver(item)).toEqual({ status: 'ok', name: 'a.pdf' });
   queue.stop();
   expect(outcomes).toMatchObject([{ status: 'ok', name: 'a.pdf', attempts: 1, meta: { fileName: 'a.pdf' } }]);
-  expect(await queue.isWaiting(order('a.pdf'))).toBe(false);
+  expect(readdirSync(out)).toEqual(['a.pdf']);
 });
 
 test('a copy that arrives takes the place of an older one that waits', async () => {

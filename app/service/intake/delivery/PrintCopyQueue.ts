@@ -27,10 +27,13 @@ export interface PrintCopyItem extends CopyOrder {
   lastError: string;
   /** Where its copy is being written: the application may end before that is done. */
   begun?: string;
+  /** It was announced before, and has left the list since. */
+  hasArrived?: true;
 }
 
 export type CopyResult =
-  | { status: 'ok'; name: string; dest: string }
+  /** Only the run that delivered it knows where it is. */
+  | { status: 'ok'; name: string; dest?: string }
   | { status: 'off' }
   /** Without `retry` the file itself is gone. */
   | { status: 'failed'; error: string; retry: boolean };
@@ -94,7 +97,11 @@ export class PrintCopyQueue {
    * Puts a copy on the list before it is made, so that it comes even if the application ends now; `deliver` has to follow.
    * A file that waits already waits once, as its newest copy.
    */
-  async announce(order: CopyOrder): Promise<PrintCopyItem> {
+  async announce(
+    order: CopyOrder,
+    /** By an earlier run, which ended in the middle. */
+    { wasAnnounced = false } = {},
+  ): Promise<PrintCopyItem> {
     const now = this.clock();
     const item: PrintCopyItem = {
       ...order,
@@ -112,6 +119,9 @@ export class PrintCopyQueue {
         if (old) {
           const { id, attempts, firstAt, begun } = old;
           Object.assign(item, { id, attempts, firstAt, begun });
+        } else if (wasAnnounced) {
+          item.hasArrived = true;
+          return;
         }
         this.#items = [...items.filter((each) => each !== old), item];
         await this.#save();
@@ -124,6 +134,7 @@ export class PrintCopyQueue {
   }
 
   async deliver(item: PrintCopyItem): Promise<CopyResult> {
+    if (item.hasArrived) return { status: 'ok', name: item.name };
     const outcome = await this.#try(item, this.clock());
     this.#announced.delete(item);
     if (outcome?.status === 'ok') return { status: 'ok', name: outcome.name, dest: outcome.dest };
@@ -133,12 +144,6 @@ export class PrintCopyQueue {
     const retry = this.#items?.includes(item) === true;
     if (retry) this.#wake(retryDelayMs(1));
     return { status: 'failed', error, retry };
-  }
-
-  /** Whether a copy of that file is still to come; also when nobody can tell. */
-  async isWaiting(order: Pick<CopyOrder, 'src'>): Promise<boolean> {
-    const items = await this.#read().catch(() => null);
-    return items?.some(sameFile(order)) ?? true;
   }
 
   async pendingSources(): Promise<string[]> {
@@ -260,10 +265,7 @@ export class PrintCopyQueue {
   }
 }
 
-const sameFile =
-  ({ src, key = src }: Pick<CopyOrder, 'src' | 'key'>) =>
-  (item: CopyOrder) =>
-    (item.key ?? item.src) === key;
+const sameFile = (order: CopyOrder) => (item: CopyOrder) => (item.key ?? item.src) === (order.key ?? order.src);
 
 function isWaitingList(value: unknown): value is { items: PrintCopyItem[] } {
   return Array.isArray((value as { items?: unknown } | null)?.items);
