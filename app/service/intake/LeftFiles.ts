@@ -1,9 +1,11 @@
+import { rename } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { fileExists, isFolder } from '../base/files.ts';
 import type { UnpackedArchive } from './archives/openArchive.ts';
 import type { IntakeCore } from './IntakeCore.ts';
+import { findInspectRecord } from './records/inspectRecord.ts';
 import { refResultKey } from './records/keys.ts';
 import type { ReceivedFile } from './steps.ts';
 
@@ -39,11 +41,14 @@ export class LeftFiles {
   async #takeUp(left: Map<string, ReceivedFile>): Promise<ReceivedFile[]> {
     const { jobs, results, unfinished } = this.core;
     const taken = new Map<string, ReceivedFile>();
-    for (const [key, { renamedTo = '', ...file }] of left) {
+    for (const [key, { renamedTo, movedTo, ...file }] of left) {
       if (!(await isFolder(file.policy.baseDir))) continue; // It may be a share that is not connected yet.
       left.delete(key);
-      const filePath = (await fileExists(renamedTo)) ? renamedTo : file.filePath;
-      if (!(await fileExists(filePath))) {
+      const filePath = await backInPlace([renamedTo ?? file.filePath, file.filePath], movedTo);
+      if (!filePath) {
+        // Nothing more can be done to it: it may have been deleted as the last of its steps.
+        const record = file.contentCode && (await findInspectRecord(file.contentCode));
+        await results.markProcessed(file.ref, record, key);
         unfinished.end(key);
         continue;
       }
@@ -64,15 +69,24 @@ export class LeftFiles {
   }
 
   async #process(files: readonly ReceivedFile[]): Promise<void> {
-    const alone = new Set(files);
     for (const zip of files) {
       const { unpacked } = zip;
       if (!unpacked) continue;
       const members = files.filter(({ archive }) => archive?.recordBase === unpacked.recordBase);
-      for (const file of [zip, ...members]) alone.delete(file);
       await this.roads.reopen(zip, unpacked, members);
     }
-    for (const file of alone) this.roads.receive(file);
+    for (const file of files) if (!file.unpacked) this.roads.receive(file);
     for (const { ref } of files) this.core.jobs.finish(ref.fileKey, 'done');
   }
+}
+
+/** Where the file is now; null when it is gone. One that was put away already comes back, since its steps begin anew. */
+async function backInPlace(places: [string, string], movedTo: string | undefined): Promise<string | null> {
+  for (const place of places) if (await fileExists(place)) return place;
+  if (!movedTo) return null;
+  const [place] = places;
+  return rename(movedTo, place).then(
+    () => place,
+    () => null,
+  );
 }

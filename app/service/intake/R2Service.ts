@@ -98,7 +98,10 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     this.#orders = new OrderDownloads(core);
     this.#left = new LeftFiles(core, {
       receive: next.receive,
-      reopen: (...archive) => this.#archives.reopen(...archive),
+      reopen: (zip, ...unpacked) => {
+        void this.#coverSheets.request(zip);
+        return this.#archives.reopen(zip, ...unpacked);
+      },
       expectListed: (key) => this.#downloads.expectListed(key),
     });
     this.#recovery = new Recovery(async () => {

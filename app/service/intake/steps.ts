@@ -29,6 +29,8 @@ export interface ReceivedFile {
   untoldKey?: string;
   /** The path that it has, or was to get, since it was named by its pages. */
   renamedTo?: string;
+  /** Where it was put away; little was left to be done then. */
+  movedTo?: string;
   /** How often its inspection was begun: the application may have ended in the middle. */
   tries?: number;
   /** The application ended when copies of it were on their way already. */

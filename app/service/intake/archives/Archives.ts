@@ -52,7 +52,7 @@ export class Archives {
     return this.#unpacking.run(() => this.#process(zip, jobId));
   }
 
-  /** Goes on with an archive that was unpacked when the application ended, and with its files that were not done then. */
+  /** For an archive that was unpacked when the application ended: it waits for its files that were not done then. */
   async reopen(zip: ReceivedFile, unpacked: UnpackedArchive, files: readonly ReceivedFile[]): Promise<void> {
     const archive: OpenArchive = {
       ...unpacked,
@@ -62,10 +62,7 @@ export class Archives {
       memberRecords: await memberRecordPaths(unpacked.recordBase),
     };
     this.#open.add(archive);
-    for (const file of files) {
-      const member = { ...file.archive!, ended: this.#whenEnded(archive) };
-      this.next.inspect(inspectionOf({ ...file, archive: member }));
-    }
+    for (const file of files) file.archive!.ended = this.#whenEnded(archive);
     this.core.jobs.finish(archive.jobId, 'done', unzipSummary(archive));
     await this.#release(archive);
   }

@@ -44,7 +44,7 @@ const copyJob = () => stage.core.jobs.jobsWhere(({ kind }) => kind === 'printcop
 
 async function deliver(file: FinishedFile, about: { finalPath?: string; recordPath?: string } = {}) {
   const copyJobId = deliveries.announceCopy(file, await stage.core.settings());
-  return deliveries.deliver(file, { ...about, copyJobId });
+  return (await deliveries.announce(file, { ...about, copyJobId }))();
 }
 
 test('the fixed copy is printed, and imposed with what is known of the file', async () => {

@@ -67,8 +67,11 @@ export class Deliveries {
     return printCopyPath.trim() ? this.#core.addFileJob('printcopy', ref, pdfPath) : null;
   }
 
-  /** Answers what came of the print copy; null when none is made. Every copy is announced before the first is made. */
-  async deliver(
+  /**
+   * From now on the file's copies come, whatever happens to the application, and to the original. The answer makes them, and
+   * tells what came of the print copy; null when there is none.
+   */
+  async announce(
     file: FinishedFile,
     {
       finalPath = null,
@@ -76,7 +79,7 @@ export class Deliveries {
       recordPath,
       pages = 0,
     }: { finalPath?: string | null; copyJobId: string | null; recordPath?: string; pages?: number },
-  ): Promise<PrintCopyNews | null> {
+  ): Promise<() => Promise<PrintCopyNews | null>> {
     const src = await fileToPrint(file, finalPath);
     const about = copyJobId && { jobId: copyJobId, ...(recordPath && { recordPath }) };
     const copy = about && (await this.#announceCopy(src, file, about, pages));
@@ -84,9 +87,11 @@ export class Deliveries {
     const wasAnnounced = file.isDelivered === true;
     const send = await this.#imposeSends.announce({ ...file, contentCode, src, wasAnnounced });
     await this.#core.unfinished.change(file.ref, { isDelivered: true });
-    const news = copy ? await copy() : null;
-    await send?.();
-    return news;
+    return async () => {
+      const news = copy ? await copy() : null;
+      await send?.();
+      return news;
+    };
   }
 
   async #announceCopy(

@@ -276,7 +276,7 @@ test('an application that is killed in the middle of a fix leaves the received f
     const { openRetention } = await importTypeScript('app/service/intake/originals/IntakeRetention.ts');
     const { Inspection } = await importTypeScript('app/service/intake/inspection/Inspection.ts');
     const { core } = intakeStage();
-    new Inspection(core, new Originals(core, openRetention(core)), { sendSummary() {}, deliveries: { announceCopy: () => null, deliver() {} } }).queue(${JSON.stringify(order)});`;
+    new Inspection(core, new Originals(core, openRetention(core)), { sendSummary() {}, deliveries: { announceCopy: () => null, announce: () => () => null } }).queue(${JSON.stringify(order)});`;
   const application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
   const isWritten = () => expect(content()).toContainEqual(expect.stringMatching(/\.part/));
   await vi.waitFor(isWritten, { timeout: 50_000, interval: 5 });

@@ -21,7 +21,7 @@ export interface LastSteps {
   originals: Pick<Originals, 'placeAndApply' | 'finishDiscard'>;
   /** Tells the web service of an inspection. Nobody waits for it. */
   sendSummary(recordPath: string): void;
-  deliveries: Pick<Deliveries, 'announceCopy' | 'deliver'>;
+  deliveries: Pick<Deliveries, 'announceCopy' | 'announce'>;
   outlines: Pick<OutlineCopies, 'queue'>;
 }
 
@@ -35,13 +35,14 @@ export async function finishFile(
 ): Promise<string | null> {
   const { jobId, ref, archive } = file;
   const { final } = fixes;
-  const placement = await putAway(steps, file, { damaged: file.damaged, final });
   const at = new Date();
   const path = intakeRecordPath(file.contentCode, file.pdfPath, at, recordIdOf(file));
   const finalPath = final?.path ?? null;
   const { info } = file.result.ok ? file.result : {};
   const pages = info?.pages ?? info?.pdfium_pages ?? 0;
-  const printCopy = await steps.deliveries.deliver(file, { finalPath, copyJobId, recordPath: path, pages });
+  const deliver = await steps.deliveries.announce(file, { finalPath, copyJobId, recordPath: path, pages });
+  const placement = await putAway(steps, file, { damaged: file.damaged, final });
+  const printCopy = await deliver();
   const recordPath = await saveRecord(core, file, fixes, { placement, printCopy, at, path });
   // An archive is told of as a whole, and what the user puts in himself is nobody else's business.
   if (recordPath && !archive && !isDirectIntake(ref.intake)) steps.sendSummary(recordPath);

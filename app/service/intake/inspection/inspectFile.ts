@@ -36,7 +36,8 @@ export async function inspectFile(
     await putAway(steps, file);
     if (!settings.inspect && !isAiName(file.pdfPath)) {
       const copyJobId = steps.deliveries.announceCopy(file, settings);
-      await steps.deliveries.deliver({ ...file, damaged: false, content: null }, { copyJobId });
+      const deliver = await steps.deliveries.announce({ ...file, damaged: false, content: null }, { copyJobId });
+      await deliver();
       void steps.outlines.queue(file, { src: file.pdfPath, pages: 0, substitute: false, inspection: null });
     }
     return null;

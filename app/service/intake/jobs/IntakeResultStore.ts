@@ -98,9 +98,10 @@ export class IntakeResultStore {
   markProcessed(
     file: Pick<IntakeJob, 'fileKey' | 'folder' | 'intake' | 'contentCode'>,
     inspectionRecord?: string | null,
+    fileKey = storedKey(this.run, file),
   ): Promise<void> {
     return this.#change(refResultKey(file), true, ({ files }) => {
-      const name = fileOfKey(files, storedKey(this.run, file));
+      const name = fileOfKey(files, fileKey);
       const entry = name !== null && files[name];
       if (!entry) return false;
       entry.processed = true;

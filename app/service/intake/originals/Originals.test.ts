@@ -111,8 +111,12 @@ test('without a place to hold them, originals stay where they are', async () => 
 });
 
 test('a file that is open elsewhere is tried again, and holds up no other', async () => {
-  const busy = Object.assign(new Error('open'), { code: 'EBUSY' });
-  vi.mocked(rename).mockRejectedValueOnce(busy);
+  const real = vi.mocked(rename).getMockImplementation()!;
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (!String(from).endsWith('a.pdf')) return real(from, to);
+    vi.mocked(rename).mockImplementation(real);
+    throw Object.assign(new Error('open'), { code: 'EBUSY' });
+  });
   const done: string[] = [];
   await Promise.all([
     place('a.pdf', { fixedNow: true }).then(({ ok }) => done.push(`a ${ok}`)),

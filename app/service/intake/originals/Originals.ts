@@ -52,6 +52,7 @@ export class Originals {
   /** Puts the file away and tells its jobs where it is. */
   async placeAndApply(file: FileToPlace & { ref: IntakeFileRef; jobId?: string | null }): Promise<PlacementOutcome> {
     const outcome = await this.#place(file);
+    if (outcome.path !== file.filePath) await this.core.unfinished.change(file.ref, { movedTo: outcome.path });
     this.#apply(outcome, file.ref, file.jobId);
     return outcome;
   }

@@ -90,14 +90,23 @@ export async function recordFolders(monthFrom = ''): Promise<string[]> {
   return months.map((month) => join(recordsDir(), month));
 }
 
-/** Where the inspections of an archive's files are that was unpacked this month or the last. */
-export async function memberRecordPaths(recordBase: string): Promise<string[]> {
+/** Where the inspections of an archive's files are, as far as they have been inspected. */
+export function memberRecordPaths(recordBase: string): Promise<string[]> {
   const start = archiveMemberRecordId({ recordBase }).slice(0, -1);
+  return recentRecords((name) => name.startsWith(start) && name.endsWith('.json'));
+}
+
+/** Where the last inspection of a file is that has an id of the web service; null when there is none. */
+export async function findInspectRecord(contentCode: string): Promise<string | null> {
+  const own = `${intakeKey(contentCode)}.json`;
+  return (await recentRecords((name) => name === own)).at(-1) ?? null;
+}
+
+/** Of this month and the last that has any. */
+async function recentRecords(isWanted: (name: string) => boolean): Promise<string[]> {
   const paths: string[] = [];
   for (const folder of (await recordFolders()).slice(-2)) {
-    for (const name of await readdir(folder)) {
-      if (name.startsWith(start) && name.endsWith('.json')) paths.push(join(folder, name));
-    }
+    for (const name of await readdir(folder)) if (isWanted(name)) paths.push(join(folder, name));
   }
   return paths;
 }
