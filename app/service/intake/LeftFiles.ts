@@ -8,6 +8,7 @@ import type { IntakeCore } from './IntakeCore.ts';
 import { findInspectRecord } from './records/inspectRecord.ts';
 import { refResultKey } from './records/keys.ts';
 import type { ReceivedFile } from './steps.ts';
+import type { UnfinishedFile } from './UnfinishedFiles.ts';
 
 interface RoadsOn {
   receive(file: ReceivedFile): void;
@@ -19,7 +20,7 @@ interface RoadsOn {
 /** Received files in the middle of which an earlier run has ended. */
 export class LeftFiles {
   readonly #calls = new SerialQueue();
-  #files: Map<string, ReceivedFile> | null = null;
+  #files: Map<string, UnfinishedFile> | null = null;
 
   constructor(
     private readonly core: IntakeCore,
@@ -38,9 +39,9 @@ export class LeftFiles {
     });
   }
 
-  async #takeUp(left: Map<string, ReceivedFile>): Promise<ReceivedFile[]> {
+  async #takeUp(left: Map<string, UnfinishedFile>): Promise<UnfinishedFile[]> {
     const { jobs, results, unfinished } = this.core;
-    const taken = new Map<string, ReceivedFile>();
+    const taken = new Map<string, UnfinishedFile>();
     for (const [key, { renamedTo, movedTo, ...file }] of left) {
       if (!(await isFolder(file.policy.baseDir))) continue; // It may be a share that is not connected yet.
       left.delete(key);
@@ -61,14 +62,11 @@ export class LeftFiles {
     }
     // Both know it by the same key, however soon the application ends again.
     for (const key of new Set([...taken.values()].map(({ ref }) => refResultKey(ref)))) await results.save(key);
-    for (const [key, file] of taken) {
-      void unfinished.begin(file);
-      unfinished.end(key);
-    }
+    await unfinished.takeOver(taken);
     return [...taken.values()];
   }
 
-  async #process(files: readonly ReceivedFile[]): Promise<void> {
+  async #process(files: readonly UnfinishedFile[]): Promise<void> {
     for (const zip of files) {
       const { unpacked } = zip;
       if (!unpacked) continue;

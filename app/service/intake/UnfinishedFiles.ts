@@ -13,8 +13,20 @@ import type { ReceivedFile } from './steps.ts';
 /** A file with which the application has ended that often may be the reason for it. */
 const MOST_TRIES = 5;
 
+/** A received file with what has been done to it since. */
+export interface UnfinishedFile extends ReceivedFile {
+  /** Its key among the downloads as long as the web service doesn't know that it is here. */
+  untoldKey?: string;
+  /** Of an archive whose files lie in the customer's folder already. */
+  unpacked?: UnpackedArchive;
+  /** The path that it has, or was to get, since it was named by its pages. */
+  renamedTo?: string;
+  /** Where it was put away; little was left to be done then. */
+  movedTo?: string;
+}
+
 /** What is new of a file, by its key; null: nothing more is to be done with it. */
-type Note = readonly [key: string, change: Partial<ReceivedFile> | null];
+type Note = readonly [key: string, change: Partial<UnfinishedFile> | null];
 
 /**
  * Files of the web service with which something is still to be done. It never names them again: an application that ended
@@ -32,13 +44,13 @@ export class UnfinishedFiles {
   ) {}
 
   /** What earlier runs have left, by the keys with which each has to be ended. What was begun most often comes last. */
-  left(): Promise<Map<string, ReceivedFile>> {
+  left(): Promise<Map<string, UnfinishedFile>> {
     return this.#writing.run(async () => {
-      const files = new Map<string, ReceivedFile>();
+      const files = new Map<string, UnfinishedFile>();
       const text = await readText(this.#path);
       if (text === null) return files;
       for (const [key, change] of notesIn(text)) {
-        if (change) files.set(key, { ...files.get(key), ...change } as ReceivedFile);
+        if (change) files.set(key, { ...files.get(key), ...change } as UnfinishedFile);
         else files.delete(key);
       }
       const open = [...files].filter(([, { tries = 0 }]) => tries < MOST_TRIES);
@@ -49,8 +61,17 @@ export class UnfinishedFiles {
     });
   }
 
-  begin(file: ReceivedFile): Promise<void> {
+  begin(file: UnfinishedFile): Promise<void> {
     return this.#note([[this.#keyOf(file.ref), file]]);
+  }
+
+  /** Files that were left, by their old keys, have become files of this run. */
+  async takeOver(files: ReadonlyMap<string, UnfinishedFile>): Promise<void> {
+    const notes = [...files].flatMap(([old, file]): Note[] => [
+      [this.#keyOf(file.ref), file],
+      [old, null],
+    ]);
+    if (notes.length > 0) await this.#note(notes);
   }
 
   /** An archive lies unpacked in the customer's folder, and these of its files are to be inspected. */
@@ -59,7 +80,7 @@ export class UnfinishedFiles {
     await this.#note([...files.map((file): Note => [this.#keyOf(file.ref), file]), [this.#keyOf(ref), { unpacked }]]);
   }
 
-  async change(ref: IntakeFileRef, change: Partial<ReceivedFile>): Promise<void> {
+  async change(ref: IntakeFileRef, change: Partial<UnfinishedFile>): Promise<void> {
     if (this.#open.has(this.#keyOf(ref))) await this.#note([[this.#keyOf(ref), change]]);
   }
 

@@ -5,7 +5,6 @@ import type {
   OrderIdentity,
   OriginalsPolicy,
 } from '../../shared/intake/receivedFile.ts';
-import type { UnpackedArchive } from './archives/openArchive.ts';
 
 /** A file that has just come to lie in its folder: what comes next goes by its type. */
 export interface ReceivedFile {
@@ -23,14 +22,6 @@ export interface ReceivedFile {
   batchNames?: readonly string[];
   /** Where the file comes out of an archive. */
   archive?: ArchiveMember;
-  /** Of an archive whose files lie in the customer's folder already. */
-  unpacked?: UnpackedArchive;
-  /** Its key among the downloads as long as the web service doesn't know that it is here. */
-  untoldKey?: string;
-  /** The path that it has, or was to get, since it was named by its pages. */
-  renamedTo?: string;
-  /** Where it was put away; little was left to be done then. */
-  movedTo?: string;
   /** How often its inspection was begun: the application may have ended in the middle. */
   tries?: number;
   /** The application ended when copies of it were on their way already. */

@@ -1,0 +1,69 @@
+import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { intakeFolderRef } from '../../shared/intake/orderInfo.ts';
+import { IntakeCore } from './IntakeCore.ts';
+import { intakeStage } from './intakeStage.ts';
+import { LeftFiles } from './LeftFiles.ts';
+import { openRetention } from './originals/IntakeRetention.ts';
+import { Originals } from './originals/Originals.ts';
+import type { ReceivedFile } from './steps.ts';
+
+const stage = intakeStage();
+const folder = join(stage.base, 'Kim');
+
+/** A file that this run receives; the next one finds it among what was left. */
+async function received(name: string): Promise<ReceivedFile> {
+  const { core } = stage;
+  stage.put({ [`Kim/${name}`]: name });
+  const intake = { ...intakeFolderRef('', '', null, 'S1'), order_product_option: '' };
+  const about = { file: name, folder, intake, contentCode: name, origName: name };
+  const fileKey = core.jobs.add('download', about);
+  core.jobs.finish(fileKey, 'done');
+  const policy = await new Originals(core, openRetention(core)).policy(stage.base);
+  const facts = { targetDir: folder, contentCode: name, submitId: 'S1', id: null, order: {}, clientLabel: '' };
+  const file = { ...facts, filePath: join(folder, name), ref: { ...about, fileKey }, policy };
+  await core.unfinished.begin(file);
+  return file;
+}
+
+test('files are taken up again where they are, as soon as they are within reach', async () => {
+  const [still, renamed, putAway, deleted] = [
+    await received('a.pdf'),
+    await received('b.pdf'),
+    await received('c.pdf'),
+    await received('d.pdf'),
+  ];
+  const { unfinished, results } = stage.core;
+  await unfinished.change(renamed.ref, { renamedTo: join(folder, 'b_2p.pdf') });
+  renameSync(renamed.filePath, join(folder, 'b_2p.pdf'));
+  mkdirSync(join(folder, '위험'));
+  await unfinished.change(putAway.ref, { movedTo: join(folder, '위험/c.pdf') });
+  renameSync(putAway.filePath, join(folder, '위험/c.pdf'));
+  rmSync(deleted.filePath);
+  await results.flush();
+
+  const next = new IntakeCore({ serviceMediator: stage.bus, logger: console });
+  const taken: ReceivedFile[] = [];
+  const left = new LeftFiles(next, {
+    receive: (file) => void taken.push(file),
+    reopen: async () => undefined,
+    expectListed: () => undefined,
+  });
+  renameSync(stage.base, `${stage.base} away`);
+  await left.goOn();
+  expect(taken).toEqual([]);
+
+  renameSync(`${stage.base} away`, stage.base);
+  for (const _ of [1, 2]) await left.goOn();
+  const files = ['a.pdf', 'b_2p.pdf', 'c.pdf'];
+  expect(taken.map(({ filePath }) => filePath)).toEqual(files.map((name) => join(folder, name)));
+  expect(readdirSync(folder)).toEqual([...files, '위험']);
+  expect(taken[0]).toMatchObject({ ref: { file: 'a.pdf', contentCode: 'a.pdf' }, policy: still.policy });
+  // One that is gone must not keep the others from being judged.
+  const { files: known } = (await next.results.load('S1'))!;
+  expect(Object.entries(known).map(([name, { processed }]) => [name, processed])).toEqual([
+    ['d.pdf', true],
+    ...files.map((name) => [name, undefined]),
+  ]);
+});
