@@ -15,7 +15,7 @@ vi.mock('node:fs', async (importOriginal) => {
     disk.stepsLeft--;
   };
   const watched = Object.fromEntries(
-    (['mkdirSync', 'writeFileSync', 'rmSync', 'createWriteStream'] as const).map((name) => [
+    (['mkdirSync', 'writeFileSync', 'rmSync', 'createReadStream'] as const).map((name) => [
       name,
       (...args: unknown[]) => {
         step();

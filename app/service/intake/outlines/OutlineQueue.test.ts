@@ -84,11 +84,12 @@ test('files are made one after another, and their copies take free names', async
   expect(await Promise.all(['a.pdf', 'b.pdf'].map((name) => enqueue(name)))).toEqual(['queued', 'queued']);
   await hasEnded(2);
   await isEmpty();
-  expect(told().filter((event) => !event.endsWith('queued'))).toEqual(
-    ['a.pdf', 'b.pdf'].flatMap((name) => ['start', 'progress', 'done'].map((type) => `${name} ${type}`)),
-  );
+  // Of files that arrive together either may be the first.
+  const [first, second] = ['a.pdf', 'b.pdf'].map((name) => [`${name} start`, `${name} progress`, `${name} done`]);
+  const making = told().filter((event) => !event.endsWith('queued'));
+  expect([[first, second].flat(), [second, first].flat()]).toContainEqual(making);
   expect(readdirSync(at('Kim')).sort()).toEqual(['a_아웃라인 (1).pdf', 'a_아웃라인.pdf', 'b_아웃라인_일부.pdf']);
-  expect(last()).toMatchObject({ dest: at('Kim', 'b_아웃라인_일부.pdf'), attempts: 1 });
+  expect(events).toContainEqual(expect.objectContaining({ dest: at('Kim', 'b_아웃라인_일부.pdf'), attempts: 1 }));
 });
 
 test.each<[what: string, make: OutlineOwner['make'], result: OutlineResult]>([
