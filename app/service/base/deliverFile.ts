@@ -1,7 +1,7 @@
-import { createHash, randomUUID } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { randomUUID } from 'node:crypto';
 import { copyFile, link, open, readdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { fileSha256 } from './fileSha256.ts';
 import { moveOver } from './files.ts';
 
 /** Copies a file whole over the target, or leaves the target as it was. */
@@ -40,15 +40,10 @@ export async function findCopy(file: string, folder: string, names: Pick<RegExp,
   const { size } = await stat(file);
   for (const name of (await readdir(folder)).filter((name) => names.test(name))) {
     const other = join(folder, name);
-    if ((await stat(other)).size === size && (await digestOf(other)) === (await digestOf(file))) return name;
+    if ((await stat(other)).size === size && (await fileSha256(other)).hash === (await fileSha256(file)).hash)
+      return name;
   }
   return undefined;
-}
-
-async function digestOf(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const chunk of createReadStream(path)) hash.update(chunk);
-  return hash.digest('hex');
 }
 
 /** Takes a file name for this process alone: false when something has it already. */

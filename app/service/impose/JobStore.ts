@@ -7,8 +7,8 @@ import { needsChoice, warningLevel } from '../../shared/impose/warnings.ts';
 import { oneOf } from '../../shared/oneOf.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { replaceFile } from '../base/files.ts';
+import { readRecord } from '../base/recordFile.ts';
 import type { ServiceConsole } from '../base/Service.ts';
-import { readRecord } from '../intake/records/recordFile.ts';
 
 const MAX_JOBS = 50;
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { ImposeAnswer, ImposeCommands } from '../../shared/impose/imposeCommand.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
-import { runIntakeEngine } from '../intake/runIntakeEngine.ts';
+import { runSeparateEngine } from '../engine/runSeparateEngine.ts';
 
 /** What the requests of a command are answered with, all together. */
 interface Answers {
@@ -20,7 +20,7 @@ export async function runImpose<Name extends keyof Answers>(
   label: string,
   limitMs: number,
 ): Promise<ImposeRun<Answers[Name]>> {
-  const { answer, failure } = await runIntakeEngine({
+  const { answer, failure } = await runSeparateEngine({
     payload: payload as { type: Name } & Record<string, unknown>,
     label,
     limitMs,

@@ -7,7 +7,7 @@ export type ConvertAnswer<Name extends EngineCommandName> = { ok: boolean; error
 >;
 
 /**
- * Runs a short command in the engine that is running already; what may take minutes goes through `runIntakeEngine`. Answers
+ * Runs a short command in the engine that is running already; what may take minutes goes through `runSeparateEngine`. Answers
  * what the engine said of it last, a failure too. An engine that said nothing is judged by how it ended.
  */
 export async function runPythonConvert<Name extends EngineCommandName>(

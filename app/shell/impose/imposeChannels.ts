@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { checkCopyDest, createCopyDest } from '../../service/base/copyDestination.ts';
 import type { ImposeService } from '../../service/impose/ImposeService.ts';
-import { checkCopyDest, createCopyDest } from '../../service/intake/copyDestination.ts';
 import type { ImposeChannels } from '../../shared/channels/impose.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';

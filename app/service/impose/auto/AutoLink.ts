@@ -12,7 +12,7 @@ import type {
 import type { ImposePreset } from '../../../shared/impose/preset.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { isWithinReach } from '../../base/askFolder.ts';
-import { fileSha256 } from '../../intake/inspection/IntakeSameFileIndex.ts';
+import { fileSha256 } from '../../base/fileSha256.ts';
 import { codeOf } from '../errorCode.ts';
 import type { ImposeService } from '../ImposeService.ts';
 import { AutoFolders } from './AutoFolders.ts';

@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { AUTO_KINDS, type AutoKind, SIDECAR_SUFFIX } from '../../../shared/impose/autoLink.ts';
 import type { WatcherStatus } from '../../../shared/impose/imposeJobs.ts';
 import { askFolder } from '../../base/askFolder.ts';
+import { copyErrorCode } from '../../base/copyDestination.ts';
 import { fileExists } from '../../base/files.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
-import { copyErrorCode } from '../../intake/copyDestination.ts';
 import { codeOf } from '../errorCode.ts';
 import { foldersOfKind, makeKindFolder } from './kindFolders.ts';
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { type DuplicateScope, localDay, sameDuplicateScope } from '../../../shared/impose/autoRules.ts';
 import type { ImposeJob } from '../../../shared/impose/imposeJobs.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { readRecord, writeRecord } from '../../intake/records/recordFile.ts';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 
 const SEEN_MAX = 2000;
 

@@ -1,10 +1,10 @@
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileExists } from '../../base/files.ts';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import { runtime } from '../../base/runtime.ts';
 import { uniqueIntakeNames } from '../folders/freeNames.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { readRecord, writeRecord } from '../records/recordFile.ts';
 
 /** What the next start has to know when the application is killed while it unpacks. */
 interface Unpacking {

@@ -5,12 +5,12 @@ import {
   placementItem,
   placementRecord,
 } from '../../../shared/intake/placement.ts';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { Originals } from '../originals/Originals.ts';
 import { updateIntakeInspectReport } from '../records/folderLines.ts';
 import { intakeRecordPath } from '../records/inspectRecord.ts';
 import { refResultKey } from '../records/keys.ts';
-import { readRecord, writeRecord } from '../records/recordFile.ts';
 import { reasonOf } from './ArchiveStopped.ts';
 import { archiveOutcome } from './archiveCodes.ts';
 import { aggregateArchiveRecord, isMemberRecord, type MemberRecord } from './archiveRecord.ts';

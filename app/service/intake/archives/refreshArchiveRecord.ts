@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { aggregateOutlineBundles } from '../outlines/outlineBundle.ts';
 import type { InspectRecord } from '../records/inspectRecord.ts';
-import { readRecord, writeRecord } from '../records/recordFile.ts';
 import { type ArchiveRecord, aggregatePrintCopy, isMemberRecord, type MemberRecord } from './archiveRecord.ts';
 
 /** Tells the web service of a record that has changed. Nobody waits for it. */

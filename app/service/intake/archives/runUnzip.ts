@@ -1,6 +1,6 @@
 import type { EnginePayload } from '../../../shared/engineCommands.ts';
 import type { ArchiveExtraction, ArchiveListing } from '../../../shared/intake/receivingCommands.ts';
-import { runIntakeEngine } from '../runIntakeEngine.ts';
+import { runSeparateEngine } from '../../engine/runSeparateEngine.ts';
 import { ArchiveStopped } from './ArchiveStopped.ts';
 import { stopCode } from './archiveCodes.ts';
 
@@ -13,7 +13,7 @@ export async function runUnzip<Given extends Payload>(
   limitMs: number,
   onProgress?: (done: unknown, total: unknown) => void,
 ): Promise<Answer<Given['mode']>> {
-  const { answer, failure, isKnown } = await runIntakeEngine({
+  const { answer, failure, isKnown } = await runSeparateEngine({
     payload,
     label: 'IntakeUnzip',
     limitMs,

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
+import { readRecord } from '../../base/recordFile.ts';
 import { recordFolders } from '../records/inspectRecord.ts';
 import { intakeKey } from '../records/keys.ts';
-import { readRecord } from '../records/recordFile.ts';
 import type { ArchiveRecord } from './archiveRecord.ts';
 
 /** Whether an archive of that id was unpacked before and seen through to its end. */

@@ -5,8 +5,8 @@ import type { NormalizedCopy } from '../../../shared/intake/copyCommands.ts';
 import { fileExists } from '../../base/files.ts';
 import { comparable } from '../../base/paths.ts';
 import { runtime } from '../../base/runtime.ts';
+import { outcomeOf, runSeparateEngine } from '../../engine/runSeparateEngine.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { outcomeOf, runIntakeEngine } from '../runIntakeEngine.ts';
 
 const LEFTOVERS_AFTER_MS = 7 * 24 * 60 * 60_000;
 const KILL_MARGIN_S = 30;
@@ -69,7 +69,7 @@ export class FittedCopies {
 
 async function fitPages(input: string, output: string, pages: number): Promise<NormalizedCopy> {
   const deadline_s = Math.min(600, Math.max(60, Math.ceil(30 + 0.1 * pages)));
-  const run = await runIntakeEngine({
+  const run = await runSeparateEngine({
     payload: { type: 'print_normalize', input, output, deadline_s },
     label: 'PrintNormalize',
     limitMs: (deadline_s + KILL_MARGIN_S) * 1000,

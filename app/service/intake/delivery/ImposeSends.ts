@@ -7,10 +7,10 @@ import {
   SIDECAR_SUFFIX,
 } from '../../../shared/impose/autoLink.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
+import type { FileContent } from '../../base/fileSha256.ts';
 import { runtime } from '../../base/runtime.ts';
 import { kindDirs } from '../../impose/auto/kindFolders.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import type { FileContent } from '../inspection/IntakeSameFileIndex.ts';
 import { folderKey } from '../records/keys.ts';
 import type { InspectionOrder } from '../steps.ts';
 import { PrintCopyQueue } from './PrintCopyQueue.ts';

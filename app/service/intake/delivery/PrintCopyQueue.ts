@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
+import { copyErrorCode } from '../../base/copyDestination.ts';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
-import { copyErrorCode } from '../copyDestination.ts';
-import { readRecord, writeRecord } from '../records/recordFile.ts';
 import { type Delivery, deliverCopy } from './deliverCopy.ts';
 import { MAX_AGE_MS, retryDelayMs, START_DELAY_MS } from './retryTimes.ts';
 

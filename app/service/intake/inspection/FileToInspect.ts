@@ -1,6 +1,6 @@
 import type { InspectResult } from '../../../shared/intake/inspection.ts';
+import type { FileContent } from '../../base/fileSha256.ts';
 import type { InspectionOrder } from '../steps.ts';
-import type { FileContent } from './IntakeSameFileIndex.ts';
 import type { Sibling } from './SiblingSearch.ts';
 
 export interface FileToInspect extends InspectionOrder {

@@ -1,8 +1,9 @@
 import { readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { fileSha256 } from '../../base/fileSha256.ts';
 import { intakeStage } from '../intakeStage.ts';
-import { fileSha256, IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
+import { IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
 
 let stage: ReturnType<typeof intakeStage>;
 let index: IntakeSameFileIndex;

@@ -1,27 +1,20 @@
-import { createHash } from 'node:crypto';
 import type { Dirent } from 'node:fs';
-import { createReadStream } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { isIntakePdfName, isQkOutputName } from '../../../shared/intake/madeNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
+import { type FileContent, fileSha256 } from '../../base/fileSha256.ts';
 import { replaceFile } from '../../base/files.ts';
+import { readRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import type { PriorFolder } from '../folders/CustomerFolders.ts';
 import { subdirsAside } from '../originals/customerSubdir.ts';
 import { folderKey } from '../records/keys.ts';
-import { readRecord } from '../records/recordFile.ts';
 
 const MOST_ITEMS = 500;
 /** A customer sends the same again within days. */
 const KEEP_MS = 60 * 86_400_000;
-
-export interface FileContent {
-  /** SHA-256 in hexadecimal digits. */
-  hash: string;
-  size: number;
-}
 
 interface ReceivedItem extends FileContent {
   name: string;
@@ -37,20 +30,6 @@ export interface EarlierFile extends Pick<ReceivedItem, 'name' | 'at' | 'submitt
   source: 'index' | 'scan';
   /** Where it lies, when it is another folder. */
   where?: PriorFolder['where'];
-}
-
-/** The usual pieces take twice the time. */
-const PIECE_BYTES = 2 ** 20;
-
-/** Reads the file piece by piece, however large it is. */
-export async function fileSha256(path: string): Promise<FileContent> {
-  const hash = createHash('sha256');
-  let size = 0;
-  for await (const piece of createReadStream(path, { highWaterMark: PIECE_BYTES })) {
-    hash.update(piece);
-    size += piece.length;
-  }
-  return { hash: hash.digest('hex'), size };
 }
 
 /**

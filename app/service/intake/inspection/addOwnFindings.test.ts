@@ -2,9 +2,10 @@ import { mkdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { GoodInspection } from '../../../shared/intake/inspection.ts';
+import { fileSha256 } from '../../base/fileSha256.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { addOwnFindings } from './addOwnFindings.ts';
-import { fileSha256, IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
+import { IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
 
 const stage = intakeStage();
 const sameFiles = new IntakeSameFileIndex(join(stage.base, 'known'), stage.core.logger);

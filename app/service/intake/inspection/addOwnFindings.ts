@@ -9,10 +9,11 @@ import {
 import { localParts, localPartsOfUtc } from '../../../shared/intake/localTime.ts';
 import { checkOrderPaper, pageBoxesFromSizes, parseProductOption } from '../../../shared/intake/orderPaper.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
+import type { FileContent } from '../../base/fileSha256.ts';
 import { reacceptPriorFolders } from '../folders/CustomerFolders.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { InspectionOrder } from '../steps.ts';
-import type { EarlierFile, FileContent, IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
+import type { EarlierFile, IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
 import { applyPageSizeMixLevel } from './pageSizeMix.ts';
 
 type CheckedFile = Pick<InspectionOrder, 'pdfPath' | 'targetDir' | 'ref' | 'isOrder' | 'bundle' | 'productOption'>;

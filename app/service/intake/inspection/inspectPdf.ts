@@ -1,7 +1,7 @@
 import type { EngineMessage } from '../../../shared/engineCommands.ts';
 import type { FailedInspection, GoodInspection, InspectResult } from '../../../shared/intake/inspection.ts';
+import { runSeparateEngine } from '../../engine/runSeparateEngine.ts';
 import { deadlineForFile } from '../intakeDeadline.ts';
-import { runIntakeEngine } from '../runIntakeEngine.ts';
 
 const BASE_S = 110;
 const MOST_S = 400;
@@ -15,7 +15,7 @@ export async function inspectPdf(
   onProgress?: (progress: EngineMessage) => void,
 ): Promise<InspectResult | null> {
   const deadline_s = await deadlineForFile(input, BASE_S, MOST_S);
-  const { answer, failure, isKnown } = await runIntakeEngine({
+  const { answer, failure, isKnown } = await runSeparateEngine({
     payload: { type: 'intake_inspect', input, deadline_s, deep_check_s: DEEP_CHECK_S },
     label: 'IntakeInspect',
     limitMs: (deadline_s + KILL_MARGIN_S) * 1000,

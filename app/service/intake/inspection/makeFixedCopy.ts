@@ -11,9 +11,9 @@ import type {
 } from '../../../shared/intake/fixStages.ts';
 import { finalFixName } from '../../../shared/intake/madeNames.ts';
 import { fileExists } from '../../base/files.ts';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import { readRecord, writeRecord } from '../records/recordFile.ts';
 import type { FixPlan } from './fixPlan.ts';
 import { runFixStage } from './runFixStage.ts';
 

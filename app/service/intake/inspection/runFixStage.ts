@@ -6,11 +6,11 @@ import type { FixStage, StageResult } from '../../../shared/intake/fixStages.ts'
 import type { FontfixCommand } from '../../../shared/intake/fontfixCommand.ts';
 import type { Spot2cmykCommand, Type3RgbOptions } from '../../../shared/intake/spot2cmykCommand.ts';
 import { runtime } from '../../base/runtime.ts';
+import { runSeparateEngine } from '../../engine/runSeparateEngine.ts';
 import { resolveOutputProfile, verifyProfile } from '../../icc/outputProfiles.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { deadlineForFile } from '../intakeDeadline.ts';
 import { qkProducer } from '../qkProducer.ts';
-import { runIntakeEngine } from '../runIntakeEngine.ts';
 import type { FixPlan } from './fixPlan.ts';
 
 const BASE_S: Readonly<Record<FixStage, number>> = { structfix: 120, fontfix: 150, spot2cmyk: 150 };
@@ -37,7 +37,7 @@ export async function runFixStage(
   const { logger } = core;
   const label = LABELS[stage];
   const deadline_s = await deadlineForFile(input, BASE_S[stage], MOST_S);
-  const { answer, failure, isKnown } = await runIntakeEngine({
+  const { answer, failure, isKnown } = await runSeparateEngine({
     payload: { ...(await commandOf(core, stage, plan)), input, output, deadline_s, producer: qkProducer() },
     label,
     limitMs: (deadline_s + KILL_MARGIN_S) * 1000,

@@ -5,9 +5,9 @@ import type { IntakeJob, IntakeJobKind } from '../../../shared/intake/intakeJobs
 import { submissionTime } from '../../../shared/intake/localTime.ts';
 import { KeyedQueue } from '../../../shared/serial.ts';
 import { inTurns } from '../../base/inTurns.ts';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { refResultKey } from '../records/keys.ts';
-import { readRecord, writeRecord } from '../records/recordFile.ts';
 import type { AutoReuploadStatus } from '../reupload/AutoReuploadStatus.ts';
 import type { JobEvent } from './IntakeJobTracker.ts';
 import { entriesOf, type IntakeResultEntry } from './resultEntries.ts';

@@ -4,9 +4,9 @@ import { messageOf } from '../../../shared/errors.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import { KeyedQueue, SerialQueue } from '../../../shared/serial.ts';
 import { fileExists } from '../../base/files.ts';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
-import { readRecord, writeRecord } from '../records/recordFile.ts';
 import { reportToWeb } from '../reportToWeb.ts';
 
 interface Receipt {

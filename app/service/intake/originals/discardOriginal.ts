@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { type PlacementOutcome, placementRecord } from '../../../shared/intake/placement.ts';
+import { readRecord } from '../../base/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { changeInspectRecord, isInspectRecord } from '../records/inspectRecord.ts';
-import { readRecord } from '../records/recordFile.ts';
 import type { TemporaryHolding } from './TemporaryHolding.ts';
 
 export interface HeldFile {

@@ -1,6 +1,6 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readRecord, writeRecord } from '../records/recordFile.ts';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import { removeEmptyFolders } from './removeEmptyFolders.ts';
 
 /** What lies in one day's folder of the keeping: only listed files are ever deleted. */

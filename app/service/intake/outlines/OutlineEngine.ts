@@ -2,8 +2,8 @@ import type { EngineMessage } from '../../../shared/engineCommands.ts';
 import type { OutlinedCopy, OutlineProbe, OutlineRequest } from '../../../shared/intake/copyCommands.ts';
 import { OUTLINE_MAX_PAGES } from '../../../shared/intake/outlineCopies.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
+import { outcomeOf, runSeparateEngine, type SeparateRun } from '../../engine/runSeparateEngine.ts';
 import { qkProducer } from '../qkProducer.ts';
-import { type IntakeEngineRun, outcomeOf, runIntakeEngine } from '../runIntakeEngine.ts';
 
 /** The engine ends by itself in time; one that doesn't is ended so much later. */
 const KILL_MARGIN_S = 60;
@@ -38,7 +38,7 @@ export class OutlineEngine {
   /** It never fails, and lets everything else on the computer go first. */
   async make({ onProgress, ...request }: OutlineRun): Promise<OutlineResult> {
     if (!this.#isLogged) await this.isSupported(); // The log tells which readers compare the copies.
-    const run = await runIntakeEngine({
+    const run = await runSeparateEngine({
       payload: { type: 'intake_outline', ...request, max_pages: OUTLINE_MAX_PAGES, producer: qkProducer() },
       label: 'IntakeOutline',
       limitMs: (request.deadline_s + KILL_MARGIN_S) * 1000,
@@ -49,7 +49,7 @@ export class OutlineEngine {
   }
 
   async #probe(): Promise<boolean> {
-    const run = await runIntakeEngine({
+    const run = await runSeparateEngine({
       payload: { type: 'intake_outline', probe: true },
       label: 'IntakeOutlineProbe',
       limitMs: PROBE_LIMIT_MS,
@@ -61,7 +61,7 @@ export class OutlineEngine {
   }
 }
 
-function outlineProbeLogFields({ answer, isKnown }: IntakeEngineRun) {
+function outlineProbeLogFields({ answer, isKnown }: SeparateRun) {
   if (!isKnown) return { supported: false, reason: 'engine_unsupported' };
   if (!answer?.ok || answer['status'] !== 'probe') return { supported: false, reason: 'no_response' };
   const { max_pages, deadline_s, pdfium = null, pdfium_ok, pdfium_missing } = answer as unknown as OutlineProbe;

@@ -4,12 +4,12 @@ import type { EngineMessage } from '../../../shared/engineCommands.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { outlineNameFor } from '../../../shared/intake/madeNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
+import { copyErrorCode } from '../../base/copyDestination.ts';
 import { fileExists, replaceFile } from '../../base/files.ts';
+import { readRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
-import { copyErrorCode } from '../copyDestination.ts';
 import { deliverCopy } from '../delivery/deliverCopy.ts';
 import { MAX_AGE_MS, MINUTE, retryDelayMs, START_DELAY_MS } from '../delivery/retryTimes.ts';
-import { readRecord } from '../records/recordFile.ts';
 import type { OutlineResult } from './OutlineEngine.ts';
 
 const MAX_PENDING = 3000;

@@ -1,8 +1,9 @@
 /** What the report of a customer's folder is made from. */
+
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { InspectReportBlock } from '../report/fileBlock.ts';
 import { inspectFolderIndexPath } from './keys.ts';
-import { readRecord, writeRecord } from './recordFile.ts';
 import { writeInspectReport } from './writeInspectReport.ts';
 
 export interface FolderLines {

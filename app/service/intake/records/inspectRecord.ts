@@ -3,11 +3,11 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { localParts } from '../../../shared/intake/localTime.ts';
 import { type PlacementOutcome, type PlacementRecord, placementRecord } from '../../../shared/intake/placement.ts';
+import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { PrintCopyState } from '../report/printCopyItem.ts';
 import type { ArchiveMember } from '../steps.ts';
 import { archiveMemberRecordId, intakeInspectDir, intakeKey } from './keys.ts';
-import { readRecord, writeRecord } from './recordFile.ts';
 
 /** All that is known of the inspection of one file. It never leaves this computer as a whole. */
 export interface InspectRecord {

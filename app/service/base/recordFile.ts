@@ -1,6 +1,6 @@
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { readText, replaceFile } from '../../base/files.ts';
+import { readText, replaceFile } from './files.ts';
 
 const PIECE_LENGTH = 100_000;
 

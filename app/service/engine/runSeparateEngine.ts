@@ -3,14 +3,14 @@ import { constants, setPriority } from 'node:os';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
-import { EngineEnded } from '../engine/EngineEnded.ts';
-import { hasEnded } from '../engine/engineProcesses.ts';
-import { spawnPython } from '../engine/spawnPython.ts';
+import { EngineEnded } from './EngineEnded.ts';
+import { hasEnded } from './engineProcesses.ts';
+import { spawnPython } from './spawnPython.ts';
 
 /** A process that was killed is gone in moments, unless it is stuck in a drive that doesn't answer. */
 const END_LIMIT_MS = 15_000;
 
-export interface IntakeEngineRun {
+export interface SeparateRun {
   /** What the engine said last of how it went; it counts, however the process ended after it. */
   answer: EngineMessage | undefined;
   /** Why the process ended badly. */
@@ -19,7 +19,7 @@ export interface IntakeEngineRun {
   isKnown: boolean;
 }
 
-interface IntakeCommand {
+interface SeparateCommand {
   payload: { type: string; [field: string]: unknown };
   /** The run's name in the log; the payload stays out of it, for it names customers. */
   label: string;
@@ -34,13 +34,13 @@ interface IntakeCommand {
  * is gone and writes nothing more. When the application closes in the middle of it, nobody hears of it again: half a run
  * must not pass for a result.
  */
-export async function runIntakeEngine({
+export async function runSeparateEngine({
   payload,
   label,
   limitMs,
   isBackground = false,
   onProgress,
-}: IntakeCommand): Promise<IntakeEngineRun> {
+}: SeparateCommand): Promise<SeparateRun> {
   let answer: EngineMessage | undefined;
   let isKnown = true;
   const { promise, child } = spawnPython({
@@ -79,7 +79,7 @@ export function outcomeOf<Outcome extends { status: string }>({
   answer,
   failure,
   isKnown,
-}: IntakeEngineRun): Outcome | { status: 'failed'; code: string } {
+}: SeparateRun): Outcome | { status: 'failed'; code: string } {
   if (!isKnown) return { status: 'failed', code: 'engine_unsupported' };
   if (!answer?.['status']) {
     return { status: 'failed', code: failure?.includes('Process timeout') ? 'timeout' : 'unexpected' };

@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { runtime } from '../base/runtime.ts';
 import { checkCopyDest, copyErrorCode, createCopyDest } from './copyDestination.ts';
+import { runtime } from './runtime.ts';
 
 test('tells what stands at the path, and creates the folder only when asked', async () => {
   const folder = join(runtime().userDataDir, 'print', 'copies');

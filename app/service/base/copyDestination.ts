@@ -1,7 +1,7 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { CopyDestStatus } from '../../shared/channels/index.ts';
-import { askFolder } from '../base/askFolder.ts';
+import { askFolder } from './askFolder.ts';
 
 /** Whether finished files can be copied to that folder. */
 export async function checkCopyDest(path: string): Promise<CopyDestStatus> {
