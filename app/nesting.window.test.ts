@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import Database from 'better-sqlite3';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../engine/testing/makePdf.ts';
+import { Database } from './service/base/Database.ts';
 import { perMM } from './shared/units.ts';
 import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';
@@ -148,7 +148,9 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
 });
 
 it('keeps a sheet in the list when it could not be deleted', async () => {
-  new Database(inUserData('moxtrel_sheets.db')).exec('ALTER TABLE sheet_jobs RENAME TO elsewhere').close();
+  const file = new Database(inUserData('moxtrel_sheets.db'));
+  file.exec('ALTER TABLE sheet_jobs RENAME TO elsewhere');
+  file.close();
   await click('#sheetThumbsList .thumb-item button');
   await click('#deleteConfirmYes');
   await vi.waitFor(async () => expect(await run('document.getElementById("deleteConfirmOverlay")')).toBe(null), soon);

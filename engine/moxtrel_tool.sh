@@ -1,3 +1,3 @@
 #!/bin/sh
 # The engine program as the application finds it among its resources. The option: see engine/main.ts.
-exec "${MOXTREL_NODE:-node}" --no-concurrent-recompilation "$(dirname "$0")/engine.js" "$@"
+exec "$(dirname "$0")/../../node" --no-concurrent-recompilation "$(dirname "$0")/engine.js" "$@"

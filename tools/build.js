@@ -2,6 +2,7 @@
 //   dist/app           the main process, its workers, the page interface scripts, the window's pages
 //   dist/resources     assets and the engine program
 //   dist/node_modules  the modules with compiled parts
+//   dist/node          the Node.js on which application and engine run
 import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
@@ -27,7 +28,8 @@ import { showOverprint } from './showOverprint.js';
 import { withStackPointer } from './stackPointer.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
-const dist = join(root, 'dist');
+export const dist = join(root, 'dist');
+export const nodeProgram = join(dist, process.platform === 'win32' ? 'node.exe' : 'node');
 const appDir = join(dist, 'app');
 const resourcesDir = join(dist, 'resources');
 const engineDir = join(resourcesDir, 'python');
@@ -67,6 +69,7 @@ export async function buildApplication({ development = false } = {}) {
   copyEngineProgram();
   copyBackgroundModel();
   copyNativeModules();
+  copyNode();
   writeFileSync(join(dist, 'package.json'), `${JSON.stringify({ name: 'moxtrel-bridge', version, type: 'module' })}\n`);
   writeBuildIdentity();
   writeFileSync(stamp, kindOf(development));
@@ -200,7 +203,7 @@ function copyBackgroundModel() {
 }
 
 /** They only serve the installation. */
-const INSTALLERS = ['prebuild-install', 'adm-zip', 'global-agent'];
+const INSTALLERS = ['adm-zip', 'global-agent'];
 
 function copyNativeModules() {
   const wanted = [...nativeModules];
@@ -222,6 +225,12 @@ function copyNativeModules() {
   }
 }
 
+function copyNode() {
+  const source = folderOf(`node-${process.platform}-${process.arch}`);
+  if (!source) throw new Error(`No Node.js is installed for ${process.platform} on ${process.arch}: see package.json`);
+  place(join(source, 'bin', basename(nodeProgram)), nodeProgram);
+}
+
 /** Where Node.js itself finds a module: here or in a folder above. @param {string} name */
 const folderOf = (name) =>
   createRequire(import.meta.url)
@@ -237,7 +246,7 @@ function isForThisPlatform(file) {
   const [, platform = process.platform, processor = process.arch] =
     /[\\/]napi-v\d+[\\/]([^\\/]+)(?:[\\/]([^\\/]+))?/.exec(file) ?? [];
   if (platform !== process.platform || processor !== process.arch) return false;
-  return !/[\\/](deps|src|obj|obj\.target)$|\.a$/.test(file);
+  return !/[\\/]src$/.test(file);
 }
 
 function writeBuildIdentity() {

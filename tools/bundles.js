@@ -1,14 +1,14 @@
 // How every bundle for Node.js is made.
 
 /** Modules with compiled parts stay outside the bundles and are shipped beside them. */
-export const nativeModules = ['better-sqlite3', '@napi-rs/keyring', 'onnxruntime-node', 'sharp'];
+export const nativeModules = ['@napi-rs/keyring', 'onnxruntime-node', 'sharp'];
 
 /** @type {import('esbuild').BuildOptions} */
 export const nodeBundle = {
   bundle: true,
   platform: 'node',
   format: 'esm',
-  target: 'node20',
+  target: 'node22',
   // The bus finds handlers and services by the names they have in the code.
   keepNames: true,
   external: nativeModules,

@@ -1,31 +1,29 @@
 // Brings a fresh clone to the point where it can be built and run: dependencies, a browser, file dialogs.
-// Plain JavaScript without dependencies, since nothing is installed yet when it first runs.
+// Plain JavaScript without dependencies, since nothing is installed yet when it first runs: on the Node.js of this
+// machine, while all else runs on the one that comes with the dependencies.
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { fileURLToPath } from 'node:url';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const STAMP = join(root, 'node_modules', '.installed');
 
-export async function setUp() {
-  requireNode();
-  installDependencies();
-  await installPrograms();
-}
+requireNode();
+installDependencies();
+await installPrograms();
 
 function requireNode() {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
-  if (major < 20 || (major === 20 && minor < 19)) {
-    fail(`Moxtrel Bridge needs Node.js 20.19 or newer; this is ${process.version}.`);
+  if (major < 18 || (major === 18 && minor < 19)) {
+    fail(`Moxtrel Bridge is installed with Node.js 18.19 or newer; this is ${process.version}.`);
   }
 }
 
 function installDependencies() {
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
-    .update(process.versions.modules)
     .digest('hex');
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === wanted) return;
   console.log('Installing dependencies (about two minutes the first time) …');
@@ -33,16 +31,9 @@ function installDependencies() {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32',
-    env: { ...process.env, ...nodeHeaders() },
   });
   if (result.status !== 0) fail('The dependencies could not be installed; the lines above say why.');
   writeFileSync(STAMP, wanted);
-}
-
-/** The database module is compiled here; Node.js installations that bring their own headers need no download. */
-function nodeHeaders() {
-  const prefix = dirname(dirname(process.execPath));
-  return existsSync(join(prefix, 'include', 'node', 'node.h')) ? { npm_config_nodedir: prefix } : {};
 }
 
 async function installPrograms() {
@@ -92,5 +83,3 @@ function fail(message) {
   console.error(message);
   process.exit(1);
 }
-
-if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) await setUp();

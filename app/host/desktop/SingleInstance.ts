@@ -1,7 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
+import { Database, isBusy } from '../../service/base/Database.ts';
 import { replaceFile } from '../../service/base/files.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import type { Unsubscribe } from '../index.ts';
@@ -15,7 +15,7 @@ export class SingleInstance {
   readonly #folder: string;
   readonly #notePath: string;
   readonly #listeners = new Set<() => void>();
-  #lock: Database.Database | undefined;
+  #lock: Database | undefined;
   #watcher: FSWatcher | undefined;
   /** In turn, so that no older note is taken for a new one. */
   readonly #reading = new SerialQueue();
@@ -73,14 +73,14 @@ export class SingleInstance {
 }
 
 /** SQLite takes the same exclusive lock on every system; the database itself stays empty. */
-function lockedDatabase(path: string): Database.Database | undefined {
+function lockedDatabase(path: string): Database | undefined {
   const database = new Database(path, { timeout: 0 });
   try {
     database.exec('BEGIN EXCLUSIVE');
     return database;
   } catch (error) {
     database.close();
-    if ((error as { code?: string }).code === 'SQLITE_BUSY') return undefined;
+    if (isBusy(error)) return undefined;
     throw error;
   }
 }

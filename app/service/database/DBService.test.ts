@@ -1,8 +1,8 @@
 import { closeSync, openSync, readdirSync, readFileSync, rmSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
+import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { DBService } from './DBService.ts';
@@ -15,7 +15,7 @@ const logged = () => logger.info.mock.calls.flat();
 let bus: ServiceMediator;
 let db: DBService;
 /** A second look at the same file, to set up and check what the service has no operation for. */
-let file2: Database.Database;
+let file2: Database;
 
 async function startService() {
   bus = new ServiceMediator();
@@ -171,7 +171,7 @@ it('finds the newest order behind a file name', async () => {
     cut_type: '',
   });
   expect(db.respondToGetR2DownloadByFileName({ file_name: '' })).toBeNull();
-  expect(file2.prepare("SELECT sheet_cut_line FROM r2_downloads WHERE order_code = 'A1'").pluck().get()).toBe(0);
+  expect(file2.prepareColumn("SELECT sheet_cut_line FROM r2_downloads WHERE order_code = 'A1'").get()).toBe(0);
 });
 
 it('brings the file of an earlier version up to date, once', async () => {
@@ -200,7 +200,7 @@ describe('a damaged file', () => {
   /** Overwrites a part of the file where the row of a job lies, or its beginning. */
   async function startAfterDamage(at: string | null) {
     for (const name of names) db.respondToInsertAddJobToDB(arrival(name));
-    file2.pragma('wal_checkpoint(TRUNCATE)');
+    file2.exec('PRAGMA wal_checkpoint(TRUNCATE)');
     file2.close();
     const position = at ? readFileSync(file).indexOf(at) : 0;
     const handle = openSync(file, 'r+');
@@ -211,7 +211,7 @@ describe('a damaged file', () => {
 
   it('is set aside, and every row that can be read is in the new one', async () => {
     await startAfterDamage('part 200');
-    const jobs = file2.prepare<[], string>('SELECT job_id FROM jobs').pluck().all();
+    const jobs = file2.prepareColumn<[], string>('SELECT job_id FROM jobs').all();
     expect(jobs).toEqual(expect.arrayContaining(['part 100', 'part 299']));
     expect(jobs.length).toBeGreaterThan(150);
     db.respondToInsertAddJobToDB(arrival('new'));

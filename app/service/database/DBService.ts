@@ -11,10 +11,11 @@ import type {
   Responds,
   SheetRowsQuestion,
 } from '../../shared/mediator/events.ts';
+import type { Database } from '../base/Database.ts';
 import { Service } from '../base/Service.ts';
 import { createJobSchema } from './jobSchema.ts';
 import { type NewDownload, type NewJob, prepareJobStatements } from './jobStatements.ts';
-import { type Database, openDatabase } from './openDatabase.ts';
+import { openDatabase } from './openDatabase.ts';
 
 type JobId = { job_id: string };
 type Outcome = { ok: true } | { ok: false; error?: string };
@@ -207,7 +208,7 @@ export class DBService
           enqueued_at: part.enqueuedAt || '',
         });
       }
-    })();
+    });
     this.logger.info(
       `[DBService] 네스팅 기록 저장: process=${processId}, sheet=${sheetNumber}, ${parts.length}종 파트`,
     );

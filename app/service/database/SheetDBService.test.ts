@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { expect, it } from 'vitest';
+import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { SheetDBService } from './SheetDBService.ts';
@@ -36,6 +36,6 @@ it('keeps the sheets that wait, oldest first', async () => {
     ['a', 1, 0, 1],
   ]);
   expect(sheets.deleteJobs(['a', 'b'])).toEqual({ ok: true, deleted: 2 });
-  expect(file.prepare('SELECT job_id FROM sheet_jobs').pluck().all()).toEqual(['c']);
+  expect(file.prepareColumn('SELECT job_id FROM sheet_jobs').all()).toEqual(['c']);
   file.close();
 });

@@ -4,10 +4,11 @@ import { messageOf } from '../../shared/errors.ts';
 import type { SheetJobRow } from '../../shared/jobs.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { copiesByJob, type PackedSheet } from '../../shared/nest/sheetNesting.ts';
+import type { Database } from '../base/Database.ts';
 import { Service } from '../base/Service.ts';
 import { noteEnd, readTicket } from '../hotfolder/jobFolders.ts';
 import { noteEarlierDeletions } from './earlierDeletions.ts';
-import { type Database, openDatabase } from './openDatabase.ts';
+import { openDatabase } from './openDatabase.ts';
 
 export type NewSheetJob = Omit<SheetJobRow, 'created_at' | 'updated_at'>;
 
@@ -156,7 +157,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
 
   #inOneStep<T>(change: () => T): T {
     if (!this.#db) throw notOpen();
-    return this.#db.transaction(change)();
+    return this.#db.transaction(change);
   }
 
   get #statements() {
@@ -194,12 +195,11 @@ const schema = `
 const VERSION = 1;
 
 function createSchema(db: Database): void {
-  db.pragma('journal_mode = WAL');
   const isNew = !db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'sheet_jobs'").get();
   db.exec(schema);
-  if (db.pragma('user_version', { simple: true }) === VERSION) return;
+  if (db.prepareColumn('PRAGMA user_version').get() === VERSION) return;
   if (!isNew) noteEarlierDeletions(db);
-  db.pragma(`user_version = ${VERSION}`);
+  db.exec(`PRAGMA user_version = ${VERSION}`);
 }
 
 function prepareSheetStatements(db: Database) {
@@ -232,7 +232,7 @@ function prepareSheetStatements(db: Database) {
       "SELECT * FROM sheet_jobs WHERE state = 'queued' AND quantity > 0 ORDER BY created_at, rowid",
     ),
 
-    quantity: db.prepare<[string], number>('SELECT quantity FROM sheet_jobs WHERE job_id = ?').pluck(),
+    quantity: db.prepareColumn<[string], number>('SELECT quantity FROM sheet_jobs WHERE job_id = ?'),
     addCopies: db.prepare<[number, string]>('UPDATE sheet_jobs SET quantity = quantity + ? WHERE job_id = ?'),
     addSheet: db.prepare<[string, string]>('INSERT INTO accepted_sheets (process_id, content) VALUES (?, ?)'),
     removeSheet: db.prepare<[string]>('DELETE FROM accepted_sheets WHERE process_id = ?'),

@@ -1,8 +1,8 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Database } from '../base/Database.ts';
 import { noteEnd } from '../hotfolder/jobFolders.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
-import type { Database } from './openDatabase.ts';
 
 /**
  * Earlier versions deleted a sheet's row and left its folder without a note. Of the folders without a row, those on
@@ -11,7 +11,7 @@ import type { Database } from './openDatabase.ts';
 export function noteEarlierDeletions(db: Database): void {
   const queued = join(workFolderPath('hotfolderSheet'), 'queued');
   if (!existsSync(queued)) return;
-  const known = new Set(db.prepare<[], string>('SELECT job_id FROM sheet_jobs').pluck().all());
+  const known = new Set(db.prepareColumn<[], string>('SELECT job_id FROM sheet_jobs').all());
   for (const jobId of readdirSync(queued)) {
     const folder = join(queued, jobId);
     if (!known.has(jobId) && existsSync(join(folder, 'derived'))) noteEnd(folder);

@@ -1,6 +1,6 @@
 import { messageOf } from '../../shared/errors.ts';
+import type { Database } from '../base/Database.ts';
 import type { ServiceConsole } from '../base/Service.ts';
-import type { Database } from './openDatabase.ts';
 
 /** Times are local, as `YYYY-MM-DD HH:MM:SS`; flags are 0 or 1. */
 const schema = `
@@ -82,7 +82,6 @@ const laterColumns = {
 };
 
 export function createJobSchema(db: Database, logger: ServiceConsole): void {
-  db.pragma('journal_mode = WAL');
   db.exec(schema);
   for (const [table, columns] of Object.entries(laterColumns)) {
     try {
@@ -96,7 +95,7 @@ export function createJobSchema(db: Database, logger: ServiceConsole): void {
 }
 
 function addMissingColumns(db: Database, table: string, columns: Record<string, string>, logger: ServiceConsole): void {
-  const present = db.prepare<[string], string>('SELECT name FROM pragma_table_info(?)').pluck().all(table);
+  const present = db.prepareColumn<[string], string>('SELECT name FROM pragma_table_info(?)').all(table);
   for (const [column, definition] of Object.entries(columns)) {
     if (present.includes(column)) continue;
     db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${definition}`);

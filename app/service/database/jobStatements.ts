@@ -1,7 +1,7 @@
 import type { NestingSheetRow } from '../../shared/channels/index.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import type { OrderFacts, SheetRowsQuestion } from '../../shared/mediator/events.ts';
-import type { Database } from './openDatabase.ts';
+import type { Database } from '../base/Database.ts';
 
 /** What registering a job needs; its mark and times are the database's own. */
 export type NewJob = Omit<JobRow, 'verify_status' | 'options_json' | 'output_path' | 'created_at' | 'updated_at'>;
@@ -59,15 +59,15 @@ export function prepareJobStatements(db: Database) {
     markSvg: db.prepare<[string]>('UPDATE jobs SET is_svg = 1 WHERE job_id = ?'),
     markFlatten: db.prepare<[string]>('UPDATE jobs SET is_flatten = 1 WHERE job_id = ?'),
     markRembg: db.prepare<[string]>(`UPDATE jobs SET is_rembg = 1, updated_at = ${now} WHERE job_id = ?`),
-    setOutputPath: db.prepare<{ job_id: string; output_path: string }>(
+    setOutputPath: db.prepare<[{ job_id: string; output_path: string }]>(
       `UPDATE jobs SET output_path = @output_path, updated_at = ${now} WHERE job_id = @job_id`,
     ),
-    setVerifyStatus: db.prepare<{ job_id: string; status: string; text: string }>(
+    setVerifyStatus: db.prepare<[{ job_id: string; status: string; text: string }]>(
       `UPDATE jobs SET verify_status = @status, options_json = @text, updated_at = ${now} WHERE job_id = @job_id`,
     ),
 
     job: db.prepare<[string], JobRow>('SELECT * FROM jobs WHERE job_id = ?'),
-    rembgDoneIds: db.prepare<[], string>('SELECT job_id FROM jobs WHERE is_rembg = 1').pluck(),
+    rembgDoneIds: db.prepareColumn<[], string>('SELECT job_id FROM jobs WHERE is_rembg = 1'),
     preparedJobs: db.prepare<[], JobFolder>(`
       SELECT job_id, folder_path, file_name FROM jobs
       WHERE state = 'queued' AND is_flatten = 1 AND is_svg = 1 AND is_png = 1`),
@@ -82,24 +82,24 @@ export function prepareJobStatements(db: Database) {
       SELECT order_code, product_type, cut_type, sheet_cut_line, nest_unit, downloaded_at FROM r2_downloads
       WHERE file_name = ? ORDER BY id DESC LIMIT 1`),
 
-    addPlacedPart: db.prepare<PlacedPart>(`
+    addPlacedPart: db.prepare<[PlacedPart]>(`
       INSERT INTO nesting_records (process_id, sheet_number, part_uuid, part_count, requested_count, original_name, enqueued_at)
       VALUES (@process_id, @sheet_number, @part_uuid, @part_count, @requested_count, @original_name, @enqueued_at)`),
-    fullyNestedParts: db.prepare<[], string>(fullyNested('')).pluck(),
+    fullyNestedParts: db.prepareColumn<[], string>(fullyNested('')),
     /** Takes the ids as a JSON list. */
-    fullyNestedAmong: db
-      .prepare<[string], string>(fullyNested('WHERE part_uuid IN (SELECT value FROM json_each(?))'))
-      .pluck(),
+    fullyNestedAmong: db.prepareColumn<[string], string>(
+      fullyNested('WHERE part_uuid IN (SELECT value FROM json_each(?))'),
+    ),
 
     /** Takes the ids as a JSON list. A part that comes back for its last copies asks for no more than those. */
     remainingCopies: db.prepare<[string], { uuid: string; remaining: number }>(`
       SELECT part_uuid AS uuid, max(requested_count) - sum(part_count) AS remaining FROM nesting_records
       WHERE part_uuid IN (SELECT value FROM json_each(?)) GROUP BY part_uuid HAVING remaining > 0`),
-    savedSheetRows: db.prepare<SheetRowsQuestion, { sheet: 0 | 1; parts: 0 | 1 }>(`
+    savedSheetRows: db.prepare<[SheetRowsQuestion], { sheet: 0 | 1; parts: 0 | 1 }>(`
       SELECT EXISTS (SELECT 1 FROM nesting_sheet_info ${ofSheet}) AS sheet,
              EXISTS (SELECT 1 FROM nesting_records ${ofSheet}) AS parts`),
 
-    addSheet: db.prepare<Omit<NestingSheetRow, 'id' | 'created_at'>>(`
+    addSheet: db.prepare<[Omit<NestingSheetRow, 'id' | 'created_at'>]>(`
       INSERT INTO nesting_sheet_info (process_id, sheet_number, total_parts, total_groups, duration_ms, output_path,
                                       bin_width, bin_height, product_type)
       VALUES (@process_id, @sheet_number, @total_parts, @total_groups, @duration_ms, @output_path,

@@ -42,7 +42,6 @@ export function startEngineProcess(
     detached: process.platform !== 'win32',
     env: {
       ...process.env,
-      MOXTREL_NODE: process.execPath,
       MOXTREL_PARENT_PID: String(process.pid),
       // An engine written in Python needs these to write UTF-8 and to send every line at once.
       PYTHONUNBUFFERED: '1',

@@ -2,10 +2,10 @@ import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makePdf } from '../../../engine/testing/makePdf.ts';
 import type { JobRow } from '../../shared/jobs.ts';
+import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { killEngineProcesses } from '../engine/engineProcesses.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
@@ -42,8 +42,13 @@ const drop = (name: string) => copyFileSync(good, join(dropFolder, name));
 
 /** Each part by the name of its file. */
 async function parts(): Promise<string[]> {
-  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readonly: true });
-  const rows = new Map((database.prepare('SELECT * FROM jobs').all() as JobRow[]).map((row) => [row.job_id, row]));
+  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readOnly: true });
+  const rows = new Map(
+    database
+      .prepare<[], JobRow>('SELECT * FROM jobs')
+      .all()
+      .map((row) => [row.job_id, row]),
+  );
   database.close();
   const jobIds = await queuedJobIds(workPath);
   expect([...rows.keys()]).toEqual(expect.arrayContaining(jobIds));

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
@@ -73,6 +73,7 @@ it('leaves sheets alone that an earlier version deleted without a note', async (
   for (const name of ['waiting', 'deleted']) queue('hotfolderSheet', name, 'derived');
   await start();
   const file = new Database(join(userDataDir, 'moxtrel_sheets.db'));
-  file.exec("DELETE FROM sheet_jobs WHERE job_id = 'deleted'; PRAGMA user_version = 0").close();
+  file.exec("DELETE FROM sheet_jobs WHERE job_id = 'deleted'; PRAGMA user_version = 0");
+  file.close();
   expect((await start()).sheets()).toEqual(['waiting 1']);
 });

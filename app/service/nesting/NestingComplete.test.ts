@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import Database from 'better-sqlite3';
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
+import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { DBService } from '../database/DBService.ts';
@@ -83,7 +83,7 @@ function finishedJob(
 /** What became of a job, seen from outside. */
 async function traces({ processId }: { processId: string }) {
   const part = processId.replace('done', 'part');
-  const database = new Database(join(runtime().userDataDir, 'moxtrel_qk.db'), { readonly: true });
+  const database = new Database(join(runtime().userDataDir, 'moxtrel_qk.db'), { readOnly: true });
   const rows = (table: string) => database.prepare(`SELECT * FROM ${table} WHERE process_id = ?`).all(processId).length;
   const recorded = [rows('nesting_sheet_info'), rows('nesting_records')];
   database.close();

@@ -2,9 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { copyFileSync, existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import { afterAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../../../engine/testing/makePdf.ts';
+import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { killEngineProcesses } from '../engine/engineProcesses.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
@@ -48,12 +48,9 @@ function filesIn(folder: string, name = /./): string[] {
 }
 
 function records() {
-  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readonly: true });
-  const rows = database
-    .prepare('SELECT original_name, part_count FROM nesting_records ORDER BY original_name')
-    .raw()
-    .all();
-  const sheets = database.prepare('SELECT output_path FROM nesting_sheet_info').pluck().all();
+  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readOnly: true });
+  const rows = database.prepare('SELECT original_name, part_count FROM nesting_records ORDER BY original_name').all();
+  const sheets = database.prepareColumn('SELECT output_path FROM nesting_sheet_info').all();
   database.close();
   return { rows, sheets };
 }
@@ -77,6 +74,6 @@ it('nests every part once, though the application is killed at each stage of its
   });
   await vi.waitFor(() => expect(filesIn(runs)).toEqual([]), { timeout: 5000, interval: 50 });
   const { rows, sheets } = records();
-  expect(rows).toEqual(names.map((name) => [`${name}.pdf`, 2]));
+  expect(rows).toEqual(names.map((name) => ({ original_name: `${name}.pdf`, part_count: 2 })));
   expect(filesIn(join(workFolder, 'output'), /\.pdf/)).toEqual(sheets);
 }, 90_000);

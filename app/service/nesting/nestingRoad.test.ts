@@ -1,6 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import Database from 'better-sqlite3';
 import * as mupdf from 'mupdf';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { readCutPdf } from '../../../engine/nesting/writeCutPdf.ts';
@@ -12,6 +11,7 @@ import { unite } from '../../shared/geometry/clipper.ts';
 import { type Path, signedArea } from '../../shared/geometry/path.ts';
 import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
 import { perMM } from '../../shared/units.ts';
+import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { sha256Hex } from '../icc/iccProfile.ts';
 import { userProfileDir } from '../icc/outputProfiles.ts';
@@ -184,8 +184,8 @@ function separationsIn(path: string): string[] {
 }
 
 function recordedCopies(processId: string): number[] {
-  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readonly: true });
-  const rows = database.prepare('SELECT part_count FROM nesting_records WHERE process_id = ?').pluck().all(processId);
+  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readOnly: true });
+  const rows = database.prepareColumn('SELECT part_count FROM nesting_records WHERE process_id = ?').all(processId);
   database.close();
   return (rows as number[]).sort();
 }

@@ -2,11 +2,11 @@ import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import Database from 'better-sqlite3';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { initI18n } from '../../shared/i18n/i18n.ts';
 import type { JobRow } from '../../shared/jobs.ts';
+import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { killEngineProcesses } from '../engine/engineProcesses.ts';
 import { startHotFolder, startHotFolderProcess } from '../hotfolder/hotFolderStage.ts';
@@ -40,8 +40,13 @@ async function draw(name: string, { pixels = 800, ground = 'none' } = {}): Promi
 
 /** What became of each picture, by its name. */
 async function stickers(): Promise<string[]> {
-  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readonly: true });
-  const rows = new Map((database.prepare('SELECT * FROM jobs').all() as JobRow[]).map((row) => [row.job_id, row]));
+  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readOnly: true });
+  const rows = new Map(
+    database
+      .prepare<[], JobRow>('SELECT * FROM jobs')
+      .all()
+      .map((row) => [row.job_id, row]),
+  );
   database.close();
   const states = (await queuedJobIds(workPath)).map((jobId) => {
     const { ticket, original, flattened } = jobFiles(workPath, jobId);
