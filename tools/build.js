@@ -227,7 +227,7 @@ function copyNativeModules() {
 
 function copyNode() {
   const source = folderOf(`node-${process.platform}-${process.arch}`);
-  if (!source) throw new Error(`No Node.js is installed for ${process.platform} on ${process.arch}: see package.json`);
+  if (!source) throw new Error('The Node.js of the application is not installed: run node tools/setup.js');
   place(join(source, 'bin', basename(nodeProgram)), nodeProgram);
 }
 
