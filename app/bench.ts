@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { writeScans } from '../engine/testing/writeManyPages.ts';
+import { answerWithin } from './shared/timeLimit.ts';
 import { exitOf, TestApplication } from './testApplication.ts';
 
 export const benchmarks = [
@@ -7,6 +8,9 @@ export const benchmarks = [
   { name: 'one call of a page to the application', run: pageCall },
   { name: 'flip to a sheet of scans that was drawn ahead', run: sheetFlip },
 ];
+
+/** Longer than a start takes on the busiest machine. */
+const PAINT_LIMIT_MS = 120_000;
 
 /** The second start, as on any day but the first. */
 async function firstPaint() {
@@ -76,11 +80,15 @@ async function sheetFlip() {
 
 /** Time of the first paint, in milliseconds since 1970. */
 async function untilPainted(application: TestApplication): Promise<number> {
-  for (;;) {
-    const painted = await application
-      .run(`performance.timeOrigin + (performance.getEntriesByName('first-contentful-paint')[0]?.startTime ?? NaN)`)
-      .catch(() => null); // The window is not there yet.
+  const limit = Date.now() + PAINT_LIMIT_MS;
+  while (Date.now() < limit) {
+    const paint = application.run(
+      `performance.timeOrigin + (performance.getEntriesByName('first-contentful-paint')[0]?.startTime ?? NaN)`,
+    );
+    // The window is not there yet, or its page is stuck.
+    const painted = await answerWithin(limit - Date.now(), paint).catch(() => null);
     if (typeof painted === 'number' && painted > 0) return Math.round(painted);
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
+  throw new Error(`The window shows nothing. The application's last words: ${application.log().slice(-500)}`);
 }

@@ -13,14 +13,17 @@ const LIMIT_MS = 15_000;
  * The browser gives the application's own pages a process of their own, and starts it when it loads the first of
  * them. An empty page has it ready while other things are still being prepared for the real one.
  */
-export async function warmFrame(browser: Target, frame: ShellFrame): Promise<ShellFrame> {
+export async function warmFrame(browser: Target, frame: ShellFrame, limitMs = LIMIT_MS): Promise<ShellFrame> {
   const { target } = frame;
+  // Even after the limit: without its answer the frame would take no other page either, and the window stay away.
+  const stopAnswering = target.on('Fetch.requestPaused', ({ requestId, request }) => {
+    if (request.url !== EMPTY_PAGE) return;
+    stopAnswering();
+    target.send('Fetch.fulfillRequest', { requestId, responseCode: 200 }).catch(() => undefined); // The frame has gone.
+  });
   const ends: Unsubscribe[] = [];
   const shown = new Promise<void>((resolve, reject) => {
     ends.push(
-      target.on('Fetch.requestPaused', ({ requestId }) => {
-        target.send('Fetch.fulfillRequest', { requestId, responseCode: 200 }).catch(reject);
-      }),
       browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
         if (targetId === target.id && url === EMPTY_PAGE) resolve();
       }),
@@ -33,7 +36,7 @@ export async function warmFrame(browser: Target, frame: ShellFrame): Promise<She
     shown,
   ];
   try {
-    await answerWithin(LIMIT_MS, Promise.all(steps));
+    await answerWithin(limitMs, Promise.all(steps));
   } catch (error) {
     if (!(error instanceof TimeLimitExceeded)) throw error;
   } finally {
