@@ -51,6 +51,7 @@ export class Life implements ApplicationLife {
 
   quit(): void {
     this.#isQuitting = true;
+    this.desktop.quitting();
     let held = false;
     this.#beforeQuit.emit({ hold: () => (held = true) });
     if (!held) void this.exit(0);
@@ -58,6 +59,7 @@ export class Life implements ApplicationLife {
 
   async exit(code: number): Promise<never> {
     this.#isQuitting = true;
+    this.desktop.quitting();
     this.#ended ??= answerWithin(END_LIMIT_MS, this.endAll());
     await this.#ended.catch(() => undefined); // There is nothing left to do about it.
     process.exit(code);

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { readLines } from '../../shared/lines.ts';
 import { scriptForProcess } from './testProcess.ts';
 
@@ -12,7 +12,11 @@ const application = `
   const instance = new SingleInstance(process.argv[2], console.log);
   instance.onSecondStart(() => console.log('started again'));
   console.log(await instance.take() ? 'holds' : 'is second');
-  process.stdin.on('end', () => process.exit()).resume();
+  const quit = () => {
+    instance.stopAnswering();
+    console.log('quits');
+  };
+  process.stdin.on('data', quit).on('end', () => process.exit());
 `;
 
 let userDataDir: string;
@@ -45,6 +49,21 @@ function start() {
   };
   return { child, lines, nextLine };
 }
+
+it('gives a start that meets the end of another one its place', async () => {
+  const first = start();
+  expect(await first.nextLine()).toBe('holds');
+  first.child.stdin.write('quit');
+  expect(await first.nextLine()).toBe('quits');
+
+  const second = start();
+  await vi.waitFor(() => expect(existsSync(join(userDataDir, 'instance/second-start'))).toBe(true), 20_000);
+  expect(second.lines).toEqual([]);
+  first.child.stdin.end();
+  expect(await second.nextLine()).toBe('holds');
+  second.child.kill('SIGKILL');
+  await once(second.child, 'exit');
+});
 
 it('lets one instance run, tells it of every further start, and outlives a crash', async () => {
   const first = start();

@@ -13,7 +13,10 @@ export type { WindowPlace, WindowPlaceMemory } from './windowPlace.ts';
 
 /** The parts of the host that need no browser. */
 export interface DesktopParts {
-  readonly life: Pick<ApplicationLife, 'takeSingleInstanceLock' | 'onSecondStart' | 'onResume'>;
+  readonly life: Pick<ApplicationLife, 'takeSingleInstanceLock' | 'onSecondStart' | 'onResume'> & {
+    /** The application is about to end. */
+    quitting(): void;
+  };
   readonly dialogs: Dialogs;
   readonly desktop: Desktop;
   readonly credentials: CredentialStore;
@@ -43,6 +46,7 @@ export function createDesktop({ userDataDir, log }: DesktopOptions): DesktopPart
     life: {
       takeSingleInstanceLock: () => instance.take(),
       onSecondStart: instance.onSecondStart,
+      quitting: () => instance.stopAnswering(),
       onResume: (listener) => onResume(listener),
     },
     dialogs: createDialogs(programs, facilities),
