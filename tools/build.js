@@ -2,7 +2,8 @@
 //   dist/app           the main process, its workers, the page interface scripts, the window's pages
 //   dist/resources     assets and the engine program
 //   dist/node_modules  the modules with compiled parts
-//   dist/node          the Node.js on which application and engine run
+//   dist/node          the Node.js on which both run; on Windows it is part of the two programs
+// With `--windows` the form for Windows goes into dist/windows/, on whatever system.
 import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
@@ -19,17 +20,15 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { createRequire } from 'node:module';
 import { basename, dirname, join } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { pathToFileURL } from 'node:url';
 import * as esbuild from 'esbuild';
 import { nativeModules, nodeBundle } from './bundles.js';
 import { showOverprint } from './showOverprint.js';
 import { withStackPointer } from './stackPointer.js';
+import { arch, dist, folderOf, installModules, platform, root } from './target.js';
+import { windowsProgram } from './windows/windowsProgram.js';
 
-const root = dirname(dirname(fileURLToPath(import.meta.url)));
-export const dist = join(root, 'dist');
-export const nodeProgram = join(dist, process.platform === 'win32' ? 'node.exe' : 'node');
 const appDir = join(dist, 'app');
 const resourcesDir = join(dist, 'resources');
 const engineDir = join(resourcesDir, 'python');
@@ -58,6 +57,7 @@ function lastChange() {
 
 export async function buildApplication({ development = false } = {}) {
   const began = new Date();
+  installModules();
   await Promise.all([
     bundleForNode({ 'app/main.ts': join(appDir, 'main.js') }),
     bundleForNode(standalone('app', join(appDir, 'workers'))),
@@ -66,10 +66,10 @@ export async function buildApplication({ development = false } = {}) {
   ]);
   copyPages();
   copyAssets();
-  copyEngineProgram();
+  copyEngineLibraries();
   copyBackgroundModel();
   copyNativeModules();
-  copyNode();
+  await writePrograms();
   writeFileSync(join(dist, 'package.json'), `${JSON.stringify({ name: 'moxtrel-bridge', version, type: 'module' })}\n`);
   writeBuildIdentity();
   writeFileSync(stamp, kindOf(development));
@@ -177,11 +177,7 @@ function copyAssets() {
   if (!existsSync(link)) symlinkSync(process.platform === 'win32' ? assets : '../resources/assets', link, 'junction');
 }
 
-function copyEngineProgram() {
-  const program = join(engineDir, 'moxtrel_tool.exe');
-  mkdirSync(engineDir, { recursive: true });
-  cpSync(join(root, 'engine/moxtrel_tool.sh'), program);
-  chmodSync(program, 0o755);
+function copyEngineLibraries() {
   place(join(root, 'node_modules/pdfjs-dist/wasm/jbig2.wasm'), join(engineDir, 'jbig2.wasm'));
   // Replaced, never written into: it may be a link to the installed library.
   const library = join(engineDir, 'mupdf-wasm.wasm');
@@ -225,27 +221,28 @@ function copyNativeModules() {
   }
 }
 
-function copyNode() {
-  const source = folderOf(`node-${process.platform}-${process.arch}`);
-  if (!source) throw new Error('The Node.js of the application is not installed: run node tools/setup.js');
-  place(join(source, 'bin', basename(nodeProgram)), nodeProgram);
+async function writePrograms() {
+  const node = folderOf(`node-${platform}-${arch}`);
+  if (!node) throw new Error('The Node.js of the application is not installed: run node tools/setup.js');
+  const engineProgram = join(engineDir, 'moxtrel_tool.exe');
+  if (platform === 'win32') {
+    const program = join(dist, 'Moxtrel Bridge.exe');
+    writeFileSync(program, await windowsProgram(join(node, 'bin/node.exe'), version));
+    place(program, engineProgram);
+  } else {
+    place(join(node, 'bin/node'), join(dist, 'node'));
+    cpSync(join(root, 'engine/moxtrel_tool.sh'), engineProgram);
+    chmodSync(engineProgram, 0o755);
+  }
 }
-
-/** Where Node.js itself finds a module: here or in a folder above. @param {string} name */
-const folderOf = (name) =>
-  createRequire(import.meta.url)
-    .resolve.paths(name)
-    ?.map((folder) => join(folder, name))
-    .find((folder) => existsSync(folder));
 
 /** @param {string} folder */
 const readPackage = (folder) => JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
 
 /** No sources, and no runtime files of other systems: `bin/napi-v6/<platform>/<processor>`. @param {string} file */
 function isForThisPlatform(file) {
-  const [, platform = process.platform, processor = process.arch] =
-    /[\\/]napi-v\d+[\\/]([^\\/]+)(?:[\\/]([^\\/]+))?/.exec(file) ?? [];
-  if (platform !== process.platform || processor !== process.arch) return false;
+  const [, system = platform, processor = arch] = /[\\/]napi-v\d+[\\/]([^\\/]+)(?:[\\/]([^\\/]+))?/.exec(file) ?? [];
+  if (system !== platform || processor !== arch) return false;
   return !/[\\/]src$/.test(file);
 }
 

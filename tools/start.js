@@ -2,13 +2,14 @@
 // npm run dev: the same unpackaged, open to outside tools on the development debugging port.
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
-import { buildApplication, dist, nodeProgram } from './build.js';
+import { buildApplication } from './build.js';
+import { dist } from './target.js';
 
 const args = process.argv.slice(2);
 
 await buildApplication({ development: args.includes('--dev') });
 
-const application = spawn(nodeProgram, ['--enable-source-maps', join(dist, 'app/main.js'), ...args], {
+const application = spawn(process.execPath, ['--enable-source-maps', join(dist, 'app/main.js'), ...args], {
   stdio: 'inherit',
   // Every access to a share that hangs keeps a thread. With the usual four, the application could soon read no file at all.
   env: { UV_THREADPOOL_SIZE: '16', ...process.env },
