@@ -12,7 +12,7 @@ export default defineConfig({
           ...common,
           name: 'code',
           include: ['**/*.test.ts'],
-          exclude: ['node_modules', 'dist', '**/*.window.test.ts'],
+          exclude: ['node_modules', 'dist', '**/*.window.test.ts', '**/*.windows.test.ts'],
         },
       },
       // Each of these starts a browser: many side by side would only wait for one another.

@@ -13,9 +13,13 @@ import type { SettingsRecords } from './shared/settingsRecords.ts';
 
 /** The built application as a process of its own, with a user data folder of its own. */
 export class TestApplication {
-  readonly userDataDir = mkdtempSync(join(tmpdir(), 'moxtrel-app-'));
+  readonly userDataDir: string;
+  protected debuggingPort = 0;
   readonly #started: ChildProcess[] = [];
-  #debuggingPort = 0;
+
+  constructor(parentFolder = tmpdir()) {
+    this.userDataDir = mkdtempSync(join(parentFolder, 'moxtrel-app-'));
+  }
 
   /** What the application finds saved when it starts. */
   saveSettings(records: Partial<SettingsRecords>): void {
@@ -28,18 +32,22 @@ export class TestApplication {
 
   /** An unpackaged run, whose page `run` can reach. */
   async startForTools(): Promise<ChildProcess> {
-    this.#debuggingPort = await freePort();
+    this.debuggingPort = await freePort();
     return this.start('--dev');
   }
 
   start(...options: string[]): ChildProcess {
-    const entry = join(runtime().appDir, 'main.js');
-    const started = spawn(process.execPath, [entry, `--user-data-dir=${this.userDataDir}`, '--headless', ...options], {
-      stdio: 'ignore',
-      env: { ...process.env, QK_RUNTIME: '', QK_DEVTOOLS_PORT: String(this.#debuggingPort) },
-    });
+    const started = this.spawn(options);
     this.#started.push(started);
     return started;
+  }
+
+  protected spawn(options: readonly string[]): ChildProcess {
+    const entry = join(runtime().appDir, 'main.js');
+    return spawn(process.execPath, [entry, `--user-data-dir=${this.userDataDir}`, '--headless', ...options], {
+      stdio: 'ignore',
+      env: { ...process.env, QK_RUNTIME: '', QK_DEVTOOLS_PORT: String(this.debuggingPort) },
+    });
   }
 
   /** Runs a script in the main window's page, or in the one that it shows of another origin: its plain result. */
@@ -123,7 +131,7 @@ export class TestApplication {
   }
 
   async #withPage<T>(use: (send: SendToPage) => Promise<T>, origin = APP_ORIGIN): Promise<T> {
-    const targets = (await (await fetch(`http://127.0.0.1:${this.#debuggingPort}/json`)).json()) as Target[];
+    const targets = (await (await fetch(`http://127.0.0.1:${this.debuggingPort}/json`)).json()) as Target[];
     const page = targets.find(({ url }) => url.startsWith(origin));
     if (!page) throw new Error(`The main window shows no page of ${origin} yet`);
     const socket = new WebSocket(page.webSocketDebuggerUrl);
@@ -191,7 +199,7 @@ export async function exitOf(process: ChildProcess): Promise<number | null> {
   return process.exitCode;
 }
 
-async function freePort(): Promise<number> {
+export async function freePort(): Promise<number> {
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;

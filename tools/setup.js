@@ -1,11 +1,12 @@
 // Brings a fresh clone to the point where it can be built and run: dependencies, a browser, file dialogs.
 // Plain JavaScript without dependencies, since nothing is installed yet when it first runs: on the Node.js of this
 // machine, while all else runs on the one that comes with the dependencies.
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { installPackage } from './debianPackage.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const STAMP = join(root, 'node_modules', '.installed');
@@ -53,29 +54,6 @@ async function installPrograms() {
   }
   if (lacksDialogProgram()) installPackage('zenity');
   if (lacksDialogProgram()) console.log('To choose files and folders in the window, please install zenity or kdialog.');
-}
-
-/** On Debian and Ubuntu. Whether it worked is for the caller to see. @param {string} name */
-function installPackage(name) {
-  if (process.platform !== 'linux' || !existsSync('/usr/bin/apt-get') || !canBecomeRoot()) return;
-  console.log(`Installing ${name} …`);
-  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
-  const apt = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get'];
-  run([...apt, 'update', '-qq']);
-  run([...apt, 'install', '-y', '-qq', '--no-install-recommends', name]);
-}
-
-function canBecomeRoot() {
-  return process.getuid?.() === 0 || spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0;
-}
-
-/** @param {string[]} command */
-function run([program = '', ...args]) {
-  try {
-    execFileSync(program, args, { stdio: ['ignore', 'ignore', 'inherit'] });
-  } catch {
-    // What counts is whether the package is there afterwards; the program has printed its own reason.
-  }
 }
 
 /** @param {string} message @returns {never} */

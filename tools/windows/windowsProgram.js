@@ -14,8 +14,13 @@ const ENGLISH = { lang: 1033, codepage: 1200 };
 /** Without a console window. */
 const GRAPHICAL = 2;
 
-/** @param {string} node path of node.exe @param {string} version @returns {Promise<Buffer>} */
-export async function windowsProgram(node, version) {
+const LAUNCHER = join(dirname(fileURLToPath(import.meta.url)), 'launcher.cjs');
+
+/**
+ * @param {string} node path of node.exe @param {string} version @param {string} script what runs first
+ * @returns {Promise<Buffer>}
+ */
+export async function windowsProgram(node, version, script = LAUNCHER) {
   const content = readFileSync(node);
   const at = content.indexOf(`${SWITCH}0`);
   if (at < 0) throw new Error(`${node} can't carry a script`);
@@ -23,7 +28,7 @@ export async function windowsProgram(node, version) {
 
   const program = NtExecutable.from(content, { ignoreCert: true });
   const resources = NtExecutableResource.from(program);
-  resources.entries.push({ ...SCRIPT, bin: bytesOf(preparedLauncher()) });
+  resources.entries.push({ ...SCRIPT, bin: bytesOf(prepared(script)) });
   await setIcon(resources);
   setVersion(resources, version);
   resources.outputResource(program);
@@ -31,13 +36,15 @@ export async function windowsProgram(node, version) {
   return Buffer.from(program.generate());
 }
 
-/** The launcher in the form that Node.js reads: made by our Node.js, whose form that of Windows understands. */
-function preparedLauncher() {
+/**
+ * The script in the form that Node.js reads: made by our Node.js, whose form that of Windows understands.
+ * @param {string} main
+ */
+function prepared(main) {
   const folder = mkdtempSync(join(tmpdir(), 'moxtrel-launcher-'));
   try {
     const settings = join(folder, 'settings.json');
     const output = join(folder, 'launcher.blob');
-    const main = join(dirname(fileURLToPath(import.meta.url)), 'launcher.cjs');
     const execArgv = ['--disable-warning=ExperimentalWarning'];
     writeFileSync(settings, JSON.stringify({ main, output, execArgv, disableExperimentalSEAWarning: true }));
     execFileSync(process.execPath, ['--experimental-sea-config', settings], { stdio: 'pipe' });

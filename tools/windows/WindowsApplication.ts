@@ -1,0 +1,50 @@
+import type { ChildProcess } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { freePort, TestApplication } from '../../app/testApplication.ts';
+import { BrowserBridge } from './BrowserBridge.ts';
+import { browserProgram, drives, startInWine, windowsBuild, windowsPath } from './wine.ts';
+
+/** A user as there are many in Korea: name and folder hold Korean letters and a blank. */
+const userFolder = join(drives.C, 'users/김 사장');
+
+/** The installed application on Windows, with its window; every run can be driven, since its browser is ours. */
+export class WindowsApplication extends TestApplication {
+  #bridge: BrowserBridge | undefined;
+  #bridgePort = 0;
+
+  constructor() {
+    mkdirSync(userFolder, { recursive: true });
+    super(userFolder);
+  }
+
+  async prepare(): Promise<this> {
+    this.debuggingPort = await freePort();
+    this.#bridge = new BrowserBridge(this.debuggingPort);
+    this.#bridgePort = await this.#bridge.listen();
+    return this;
+  }
+
+  protected override spawn(options: readonly string[], environment: NodeJS.ProcessEnv = {}): ChildProcess {
+    const program = join(windowsBuild, 'Moxtrel Bridge.exe');
+    return startInWine(
+      windowsPath(program),
+      [`--user-data-dir=${windowsPath(this.userDataDir)}`, '--headless', ...options],
+      {
+        env: {
+          QK_RUNTIME: '',
+          QK_BROWSER: windowsPath(browserProgram),
+          MOXTREL_BRIDGE_PORT: String(this.#bridgePort),
+          UV_THREADPOOL_SIZE: '16',
+          TEST_FOLDER: this.userDataDir,
+          ...environment,
+        },
+      },
+    );
+  }
+
+  override async remove(): Promise<void> {
+    this.#bridge?.close();
+    await super.remove();
+  }
+}

@@ -1,0 +1,16 @@
+import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { root } from '../target.js';
+import { windowsProgram } from './windowsProgram.js';
+import { browserProgram, endWine, prepareWine, startInWine, windowsNode } from './wine.ts';
+
+/** The Windows form of the sources under test, and a Windows to run it on. */
+export default async function setup(): Promise<() => void> {
+  prepareWine();
+  execFileSync(process.execPath, [join(root, 'tools/build.js'), '--windows'], { stdio: 'inherit' });
+  writeFileSync(browserProgram, await windowsProgram(windowsNode, '1.0.0', join(root, 'tools/windows/browser.cjs')));
+  // Wine's own services stay as long as any program runs, and each start is quicker.
+  startInWine(windowsNode, ['-e', 'setInterval(() => {}, 1e9)']);
+  return endWine;
+}

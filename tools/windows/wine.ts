@@ -1,0 +1,69 @@
+import { type ChildProcess, execFileSync, type SpawnOptions, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { installPackage } from '../debianPackage.js';
+import { root } from '../target.js';
+
+/**
+ * Windows programs on Linux, with drives of their own: `C:` is the prefix's, `D:` a second disk, `Z:` all of this
+ * computer. Their output must go to a file or nowhere: with a pipe, Node.js ends there.
+ */
+const prefix = join(root, '.cache/wine');
+const dosDevices = join(prefix, 'dosdevices');
+
+export const drives = { C: join(prefix, 'drive_c'), D: join(prefix, 'drive_d') } as const;
+const driveFolders = [...Object.entries(drives), ['Z', '']] as const;
+
+/** The application as built by `tools/build.js --windows`. */
+export const windowsBuild = join(root, 'dist/windows');
+/** The Node.js of that build, for scripts that try something there. */
+export const windowsNode = join(root, '.cache/windows/node_modules/node-win32-x64/bin/node.exe');
+
+/** Made by the test set-up: what the application takes for its browser. */
+export const browserProgram = join(root, '.cache/windows/browser.exe');
+
+const environment = {
+  WINEPREFIX: prefix,
+  WINEDEBUG: '-all',
+  // No offers to install a browser or .NET, no entries in the menu of this computer.
+  WINEDLLOVERRIDES: 'mscoree,mshtml,winemenubuilder.exe=',
+};
+
+export function startInWine(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
+  const env = { ...process.env, ...options.env, ...environment };
+  return spawn('wine', [program, ...args], { stdio: 'ignore', ...options, env });
+}
+
+export function prepareWine(): void {
+  if (!existsSync('/usr/bin/wine')) installPackage('wine');
+  if (!existsSync('/usr/bin/wine')) throw new Error('The Windows programs run under Wine here: please install it');
+  if (existsSync(drives.D)) return;
+  console.log('Preparing Wine …');
+  rmSync(prefix, { recursive: true, force: true });
+  mkdirSync(prefix, { recursive: true });
+  const run = (...command: string[]) =>
+    execFileSync('wine', command, { stdio: 'ignore', env: { ...process.env, ...environment } });
+  run('wineboot', '--init');
+  run('winecfg', '-v', 'win10');
+  mkdirSync(drives.D);
+  symlinkSync('../drive_d', join(dosDevices, 'd:'));
+}
+
+/** Ends every program that still runs on these drives. */
+export function endWine(): void {
+  try {
+    execFileSync('wineserver', ['--kill'], { stdio: 'ignore', env: { ...process.env, ...environment } });
+  } catch {
+    // None ran.
+  }
+}
+
+export function windowsPath(path: string): string {
+  const [drive, folder] = driveFolders.find(([, folder]) => path.startsWith(folder))!;
+  return `${drive}:${path.slice(folder.length).replaceAll('/', '\\')}`;
+}
+
+export function linuxPath(path: string): string {
+  const [, folder] = driveFolders.find(([drive]) => drive === path[0]?.toUpperCase())!;
+  return folder + path.slice(2).replaceAll('\\', '/');
+}
