@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type Readable, Transform, type Writable } from 'node:stream';
 import { findBrowser } from '../../app/host/chromium/browser/findBrowser.ts';
 import { fontEnvironment } from '../../app/host/chromium/browser/fonts.ts';
+import { environmentWithoutMenuEntries } from '../../app/host/chromium/browser/menuEntries.ts';
 import { decode, ENVELOPE_HEADER_BYTES, encode, messageBytes } from '../../app/host/chromium/protocol/cbor.ts';
 import { linuxPath, windowsBuild, windowsPath } from './wine.ts';
 
@@ -35,9 +36,11 @@ export class BrowserBridge {
     const args = (await firstLine(socket)).map((arg) => arg.replace(/[A-Z]:\\.*/, linuxPath));
     const profileDir = args.find((arg) => arg.startsWith('--user-data-dir='))!.replace(/.*?=/, '');
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+    const environment = await environmentWithoutMenuEntries(profileDir);
+    const fonts = await fontEnvironment(profileDir, join(windowsBuild, 'resources/assets/fonts'));
     const browser = spawn(findBrowser(), [...args, ...asRoot, `--remote-debugging-port=${this.debuggingPort}`], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      env: { ...process.env, ...(await fontEnvironment(profileDir, join(windowsBuild, 'resources/assets/fonts'))) },
+      env: { ...environment, ...fonts },
     });
     this.#browsers.add(browser);
     browser.once('exit', () => {
