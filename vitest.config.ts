@@ -12,7 +12,7 @@ export default defineConfig({
           ...common,
           name: 'code',
           include: ['**/*.test.ts'],
-          exclude: ['node_modules', 'dist', '**/*.window.test.ts', '**/*.windows.test.ts'],
+          exclude: ['node_modules', 'dist', '.cache', '**/*.window.test.ts', '**/*.windows.test.ts'],
         },
       },
       // Each of these starts a browser: many side by side would only wait for one another.
@@ -21,7 +21,7 @@ export default defineConfig({
           ...common,
           name: 'window',
           include: ['**/*.window.test.ts'],
-          exclude: ['node_modules', 'dist'],
+          exclude: ['node_modules', 'dist', '.cache'],
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

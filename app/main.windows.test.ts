@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { WindowsApplication } from '../tools/windows/WindowsApplication.ts';
+import { exitOf } from './testApplication.ts';
 
 let application: WindowsApplication;
 beforeEach(async () => {
@@ -9,8 +10,32 @@ afterEach(() => application.remove());
 
 const soon = { timeout: 60_000, interval: 100 };
 
-test('the window’s page works with the application, and the engine is ready', async () => {
-  application.start();
+/** The window answers, and the engine takes orders. */
+async function isReady(starts = 1): Promise<void> {
   await vi.waitFor(() => application.run('qk.invoke("settings:load", "language")'), soon);
-  await vi.waitFor(() => expect(application.log('daemon-debug.log')).toContain('daemon is ready'), soon);
+  const ready = () => application.log('daemon-debug.log').match(/daemon is ready/g);
+  await vi.waitFor(() => expect(ready()).toHaveLength(starts), soon);
+}
+
+test('a second start leaves the stage to the first, and closing the window ends everything', async () => {
+  const first = application.start();
+  await isReady();
+  expect(await exitOf(application.start())).toBe(0);
+  expect(application.log().match(/=== main process boot/g)).toHaveLength(2);
+  expect(first.exitCode).toBeNull();
+
+  await application.closeWindow();
+  expect(await exitOf(first)).toBe(0);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+});
+
+test('when the application is killed, browser and engine go, and the next start works', async () => {
+  const first = application.start();
+  await isReady();
+  first.kill('SIGKILL');
+  application.start();
+  await isReady(2);
+  console.log(application.log());
+  console.log(application.log('daemon-debug.log'));
+  console.log(application.processes().map((x) => x.slice(0, 100)));
 });

@@ -43,6 +43,14 @@ export class WindowsApplication extends TestApplication {
     );
   }
 
+  /** As a user does. */
+  async closeWindow(): Promise<void> {
+    const browser = `http://127.0.0.1:${this.debuggingPort}/json`;
+    const targets = (await (await fetch(browser)).json()) as { id: string; url: string }[];
+    const window = targets.find(({ url }) => url.startsWith('isolated-app:'));
+    await fetch(`${browser}/close/${window?.id}`);
+  }
+
   override async remove(): Promise<void> {
     this.#bridge?.close();
     await super.remove();

@@ -1,5 +1,7 @@
-import { join } from 'node:path';
+import { programOfWindows } from '../../service/base/paths.ts';
 import type { Programs } from './Programs.ts';
+
+export const powerShell = () => programOfWindows('System32/WindowsPowerShell/v1.0/powershell.exe');
 
 /** Reads the record `$request` and answers through `Answer`, both free of any code page. */
 const frame = `
@@ -16,15 +18,8 @@ $request = [Text.Encoding]::UTF8.GetString([Convert]::FromBase64String($env:MOXT
  * `request` and so never become code. Write scripts without double quotes: they travel on the command line.
  */
 export async function runPowerShell(programs: Programs, script: string, request: object, limitMs = 0): Promise<string> {
-  const program = join(
-    process.env['SystemRoot'] ?? 'C:\\Windows',
-    'System32',
-    'WindowsPowerShell',
-    'v1.0',
-    'powershell.exe',
-  );
   const { exitCode, output, errors } = await programs.run(
-    program,
+    powerShell(),
     ['-NoProfile', '-NonInteractive', '-Sta', '-Command', frame + script],
     {
       limitMs,

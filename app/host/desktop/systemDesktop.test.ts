@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Programs } from './Programs.ts';
 import { StandInPrograms } from './standInPrograms.ts';
 import { createSystemDesktop } from './systemDesktop.ts';
-import { chosenByXdg } from './systemFolders.ts';
+import { chosenByXdg, readExported } from './systemFolders.ts';
 
 describe.skipIf(process.platform !== 'linux')('the desktop on Linux', () => {
   let programs: StandInPrograms;
@@ -68,4 +68,19 @@ describe.skipIf(process.platform !== 'linux')('the desktop on Linux', () => {
     );
     expect(chosenByXdg('downloads')).toBe(join(folder, '다운로드'));
   });
+});
+
+it('finds a folder with a Korean name in what the registry of Windows exports', () => {
+  vi.stubEnv('USERPROFILE', 'C:\\Users\\김 사장');
+  const bytes = [...Buffer.from('%USERPROFILE%\\문서\0', 'utf16le')].map((byte) => byte.toString(16).padStart(2, '0'));
+  const exported = [
+    'Windows Registry Editor Version 5.00',
+    '',
+    `"Personal"=hex(2):${bytes.slice(0, 20).join(',')},\\`,
+    `  ${bytes.slice(20).join(',')}`,
+    '"{374DE290-123F-4565-9164-39C4925E467B}"="D:\\\\받은 파일"',
+  ].join('\r\n');
+  expect(readExported(exported, 'Personal')).toBe('C:\\Users\\김 사장\\문서');
+  expect(readExported(exported, '{374DE290-123F-4565-9164-39C4925E467B}')).toBe('D:\\받은 파일');
+  expect(readExported(exported, 'Desktop')).toBeUndefined();
 });

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { programOfWindows } from '../../service/base/paths.ts';
 import { isWebAddress } from '../../shared/address.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Desktop } from '../index.ts';
@@ -44,7 +45,8 @@ export function createSystemDesktop(programs: Programs, log: (message: string) =
       if (!isWebAddress(address)) throw new Error('Only http and https addresses can be opened in the browser');
       const { href } = new URL(address);
       // Explorer would lose what follows a question mark.
-      if (process.platform === 'win32') await programs.launch('rundll32', ['url.dll,FileProtocolHandler', href]);
+      if (process.platform === 'win32')
+        await programs.launch(programOfWindows('System32/rundll32.exe'), ['url.dll,FileProtocolHandler', href]);
       else await open(programs, href);
     },
 
@@ -63,7 +65,7 @@ async function open(programs: Programs, target: string): Promise<void> {
 
 /** It reads its command line in its own way, and its exit code says nothing. */
 async function explorer(programs: Programs, commandLine: string): Promise<void> {
-  await programs.launch('explorer.exe', [commandLine], { verbatim: true });
+  await programs.launch(programOfWindows('explorer.exe'), [commandLine], { verbatim: true });
 }
 
 /** Most Linux file managers answer this call; false when none does. */

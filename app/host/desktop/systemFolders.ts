@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { programOfWindows } from '../../service/base/paths.ts';
 import { applicationDataDir } from '../../service/base/runtime.ts';
 
 /** How a folder is called in the home folder, in the desktop's list and in the registry of Windows. */
@@ -40,12 +41,28 @@ export function chosenByXdg(name: SystemFolder): string | undefined {
     .replaceAll(/\\(.)/g, '$1');
 }
 
+/** Only what it exports is Unicode: what it prints stands in the letters of an old code page, which know no other language. */
 function chosenInRegistry(name: SystemFolder): string | undefined {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-  const query = ['query', key, '/v', FOLDERS[name].registry];
-  const answer = execFileSync('reg', query, { encoding: 'utf8', windowsHide: true });
-  return /REG_(?:EXPAND_)?SZ\s+(.+)/
-    .exec(answer)?.[1]
-    ?.trim()
-    .replace(/%(\w+)%/g, (whole, name: string) => process.env[name] ?? whole);
+  const file = join(tmpdir(), `moxtrel-folders-${process.pid}.reg`);
+  try {
+    execFileSync(programOfWindows('System32/reg.exe'), ['export', key, file, '/y'], {
+      stdio: 'ignore',
+      windowsHide: true,
+    });
+    return readExported(readFileSync(file, 'utf16le'), FOLDERS[name].registry);
+  } finally {
+    rmSync(file, { force: true });
+  }
+}
+
+/** A text of the registry, which stands in the export as it is or as its bytes, with the variables in it filled in. */
+export function readExported(exported: string, name: string): string | undefined {
+  const lines = exported.replaceAll(/\\\r?\n\s*/g, '').split(/\r?\n/);
+  const value = lines.find((line) => line.startsWith(`"${name}"=`))?.slice(name.length + 3);
+  const bytes = /^hex\(2\):(.*)/.exec(value ?? '')?.[1];
+  const text = bytes
+    ? Buffer.from(bytes.replaceAll(',', ''), 'hex').toString('utf16le').replace(/\0.*/, '')
+    : /^"(.*)"$/.exec(value ?? '')?.[1]?.replaceAll(/\\(.)/g, '$1');
+  return text?.replace(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole);
 }

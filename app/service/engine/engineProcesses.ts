@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
+import { programOfWindows } from '../base/paths.ts';
 import { runtime } from '../base/runtime.ts';
 import { startTimes } from './startTimes.ts';
 
@@ -70,12 +71,21 @@ export function startEngineProcess(
 /** Ends a process that `startEngineProcess` made, and every process that it started. */
 export function killProcessTree(pid: number, signal: 'SIGTERM' | 'SIGKILL' = 'SIGKILL'): void {
   if (process.platform === 'win32') {
-    const taskkill = spawn('taskkill', ['/F', '/T', '/PID', String(pid)], { stdio: 'ignore', windowsHide: true });
-    taskkill.on('error', () => undefined);
-    return;
+    // Some shops forbid their users this program: then at least the process itself ends.
+    taskkill('/PID', String(pid)).on('exit', (code) => code === 0 || kill(pid, 'SIGKILL'));
+  } else {
+    kill(-pid, signal);
   }
+}
+
+function taskkill(...which: string[]): ChildProcess {
+  const options = { stdio: 'ignore', windowsHide: true } as const;
+  return spawn(programOfWindows('System32/taskkill.exe'), ['/F', '/T', ...which], options).on('error', () => undefined);
+}
+
+function kill(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
   try {
-    process.kill(-pid, signal);
+    process.kill(pid, signal);
   } catch {
     // It has already ended.
   }
@@ -114,12 +124,23 @@ export function endProcessTree(child: ChildProcess): void {
 export function killEngineProcesses(): void {
   for (const pid of running) killProcessTree(pid);
   const earlier = earlierProcesses();
+  if (process.platform === 'win32') endOnWindows(earlier);
+  else endSinceStart(earlier);
+  remove(notesFolder());
+}
+
+/** By now another program may have such a number: there the name tells them apart, and nothing else is as quick to ask. */
+function endOnWindows(earlier: ReadonlyMap<number, number>): void {
+  const name = `IMAGENAME eq ${basename(engineProgram())}`;
+  for (const pid of earlier.keys()) taskkill('/FI', `PID eq ${pid}`, '/FI', name);
+}
+
+function endSinceStart(earlier: ReadonlyMap<number, number>): void {
   const starts = earlier.size ? startTimes([...earlier.keys()]) : new Map<number, number>();
   for (const [pid, noted] of earlier) {
     const start = starts.get(pid);
     if (start !== undefined && Math.abs(start - noted) < SAME_START_MS) killProcessTree(pid);
   }
-  remove(notesFolder());
 }
 
 /** Keeps a payload where only this user can read it; the folder is gone after the run, or at the next start. */

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 
-/** When the processes among these ids that still run were started, in milliseconds since 1970. */
+/** When the processes among these ids that still run were started, in milliseconds since 1970. Not on Windows. */
 export function startTimes(pids: readonly number[]): Map<number, number> {
   const starts = new Map<number, number>();
   try {
@@ -14,7 +14,7 @@ export function startTimes(pids: readonly number[]): Map<number, number> {
     } else {
       for (const line of listStartTimes(pids).split('\n')) {
         const [, pid, time = ''] = /^\s*(\d+)\s+(.+?)\s*$/.exec(line) ?? [];
-        if (pid) starts.set(Number(pid), Number(time) || Date.parse(time));
+        if (pid) starts.set(Number(pid), Date.parse(time));
       }
     }
   } catch {
@@ -34,15 +34,9 @@ function startTicks(pid: number): number | null {
 }
 
 function listStartTimes(pids: readonly number[]): string {
-  const options = { encoding: 'utf8', windowsHide: true, timeout: 10_000 } as const;
-  if (process.platform !== 'win32') {
-    return execFileSync('ps', ['-o', 'pid=,lstart=', '-p', pids.join(',')], {
-      ...options,
-      env: { ...process.env, LC_ALL: 'C' },
-    });
-  }
-  const script =
-    `Get-Process -Id ${pids.join(',')} -ErrorAction SilentlyContinue | ` +
-    `ForEach-Object { "$($_.Id) $(([DateTimeOffset]$_.StartTime).ToUnixTimeMilliseconds())" }`;
-  return execFileSync('powershell', ['-NoProfile', '-Command', script], options);
+  return execFileSync('ps', ['-o', 'pid=,lstart=', '-p', pids.join(',')], {
+    encoding: 'utf8',
+    timeout: 10_000,
+    env: { ...process.env, LC_ALL: 'C' },
+  });
 }
