@@ -29,6 +29,7 @@ import { shutDownBeforeQuit } from './shell/shutDown.ts';
 import { startServices } from './shell/startServices.ts';
 import { loadTranslation } from './shell/translation.ts';
 import { createViews } from './shell/views/index.ts';
+import { tellWindowFailure } from './shell/windowFailure.ts';
 
 /** Everything that the application consists of, in the order in which it comes to life. */
 export async function runApplication(host: Host, runtime: Runtime): Promise<void> {
@@ -61,7 +62,7 @@ export async function runApplication(host: Host, runtime: Runtime): Promise<void
   });
 
   host.life.onMainWindowLost(async () => {
-    await orExit(host, () => views.openMainWindow());
+    await orExit(shell, () => views.openMainWindow());
     await startEnabledWatchers(shell); // They tell the new window of their jobs.
   });
 
@@ -69,7 +70,7 @@ export async function runApplication(host: Host, runtime: Runtime): Promise<void
   await attempt('Leftover engine processes', killEngineProcesses);
   // The page asks for its settings as soon as it is there, so the services that answer are built before it.
   await attempt('Services', () => buildServices(serviceMediator, serviceRegistry, host));
-  await orExit(host, () => openWindow(shell, views));
+  await orExit(shell, () => openWindow(shell, views));
   void attempt('Admin login', () => views.bringBackAdminLogin());
   await attempt('Services', () => startServices(shell, serviceRegistry, views));
   await startEnabledWatchers(shell);
@@ -93,14 +94,15 @@ async function openWindow(shell: ShellContext, views: Views): Promise<void> {
 }
 
 /** Without a window nobody could use or end the application. */
-async function orExit(host: Host, openWindow: () => Promise<void>): Promise<void> {
+async function orExit(shell: ShellContext, openWindow: () => Promise<void>): Promise<void> {
   try {
     await openWindow();
   } catch (error) {
     // The user has closed it while it opened.
-    if (error instanceof PageGone) return host.life.quit();
+    if (error instanceof PageGone) return shell.host.life.quit();
     console.error('[Main] The window could not be opened:', error);
-    await host.life.exit(1);
+    await attempt('Message', () => tellWindowFailure(shell, error));
+    await shell.host.life.exit(1);
   }
 }
 

@@ -3,6 +3,8 @@ import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createChromiumHost } from './host/chromium/index.ts';
+import { tellFailure } from './host/desktop/dialogs.ts';
+import { Programs } from './host/desktop/Programs.ts';
 import { useUnicodeNames } from './host/desktop/unicodeNames.ts';
 import type { Host } from './host/index.ts';
 import { type Runtime, resolveUserDataDir, setRuntime } from './service/base/runtime.ts';
@@ -16,7 +18,9 @@ const SAME_SIGNAL_MS = 500;
 try {
   await start();
 } catch (error) {
-  console.error(`[Main] The application could not start: ${messageOf(error)}`);
+  const message = `The application could not start: ${messageOf(error)}`;
+  console.error(`[Main] ${message}`);
+  await tellFailure(new Programs(), message).catch(() => undefined); // It has been said where it can be.
   process.exit(1);
 }
 

@@ -30,12 +30,21 @@ test('a second start leaves the stage to the first, and closing the window ends 
 });
 
 test('when the application is killed, browser and engine go, and the next start works', async () => {
+  application.start().kill('SIGKILL');
+  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
   const first = application.start();
   await isReady();
   first.kill('SIGKILL');
+  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
   application.start();
   await isReady(2);
-  console.log(application.log());
-  console.log(application.log('daemon-debug.log'));
-  console.log(application.processes().map((x) => x.slice(0, 100)));
+});
+
+test('without a browser, a box tells in the user’s language what to do', async () => {
+  application.saveSettings({ language: { lang: 'ja' } });
+  application.environment = { QK_BROWSER: '' };
+  expect(await exitOf(application.start())).toBe(1);
+  expect(JSON.parse(application.log('powershell.log'))).toEqual({
+    message: expect.stringMatching(/Google Chrome が必要ですが[\s\S]+google\.com\/chrome/),
+  });
 });

@@ -254,6 +254,8 @@ export interface Dialogs {
   openFiles(options: { title?: string; filters?: readonly FileFilter[]; multiple?: boolean }): Promise<string[]>;
   openFolder(options: { title?: string }): Promise<string | null>;
   saveFile(options: { title?: string; defaultPath?: string; filters?: readonly FileFilter[] }): Promise<string | null>;
+  /** For an application that has no window to say it in. Resolves when the user has read it. */
+  tellFailure(message: string): Promise<void>;
 }
 
 export interface Desktop {

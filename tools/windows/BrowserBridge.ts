@@ -10,7 +10,7 @@ import { decode, ENVELOPE_HEADER_BYTES, encode, messageBytes } from '../../app/h
 import { linuxPath, windowsBuild, windowsPath } from './wine.ts';
 
 /**
- * Runs this computer's browser for an application under Wine. Its stand-in there (browser.cjs) connects and sends its
+ * Runs this computer's browser for an application under Wine. Its stand-in there (standIns.cjs) connects and sends its
  * arguments; then both sides speak the debugging protocol, each with the paths of its own system.
  */
 export class BrowserBridge {

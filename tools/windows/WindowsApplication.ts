@@ -3,13 +3,15 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { freePort, TestApplication } from '../../app/testApplication.ts';
 import { BrowserBridge } from './BrowserBridge.ts';
-import { browserProgram, drives, startInWine, windowsBuild, windowsPath } from './wine.ts';
+import { drives, standIns, startInWine, windowsBuild, windowsPath } from './wine.ts';
 
 /** A user as there are many in Korea: name and folder hold Korean letters and a blank. */
 const userFolder = join(drives.C, 'users/김 사장');
 
 /** The installed application on Windows, with its window; every run can be driven, since its browser is ours. */
 export class WindowsApplication extends TestApplication {
+  /** For the next start. */
+  environment: NodeJS.ProcessEnv = {};
   #bridge: BrowserBridge | undefined;
   #bridgePort = 0;
 
@@ -25,7 +27,7 @@ export class WindowsApplication extends TestApplication {
     return this;
   }
 
-  protected override spawn(options: readonly string[], environment: NodeJS.ProcessEnv = {}): ChildProcess {
+  protected override spawn(options: readonly string[]): ChildProcess {
     const program = join(windowsBuild, 'Moxtrel Bridge.exe');
     return startInWine(
       windowsPath(program),
@@ -33,11 +35,12 @@ export class WindowsApplication extends TestApplication {
       {
         env: {
           QK_RUNTIME: '',
-          QK_BROWSER: windowsPath(browserProgram),
+          QK_BROWSER: windowsPath(standIns),
           MOXTREL_BRIDGE_PORT: String(this.#bridgePort),
           UV_THREADPOOL_SIZE: '16',
           TEST_FOLDER: this.userDataDir,
-          ...environment,
+          MOXTREL_REQUEST_LOG: windowsPath(join(this.userDataDir, 'powershell.log')),
+          ...this.environment,
         },
       },
     );
@@ -49,6 +52,11 @@ export class WindowsApplication extends TestApplication {
     const targets = (await (await fetch(browser)).json()) as { id: string; url: string }[];
     const window = targets.find(({ url }) => url.startsWith('isolated-app:'));
     await fetch(`${browser}/close/${window?.id}`);
+  }
+
+  /** Wine leaves the host of a hidden console behind for a while. */
+  override processes(): string[] {
+    return super.processes().filter((process) => !process.includes('conhost.exe'));
   }
 
   override async remove(): Promise<void> {

@@ -1,15 +1,18 @@
 import { execFileSync } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from '../target.js';
 import { windowsProgram } from './windowsProgram.js';
-import { browserProgram, endWine, prepareWine, startInWine, windowsNode } from './wine.ts';
+import { drives, endWine, prepareWine, standIns, startInWine, windowsNode } from './wine.ts';
 
 /** The Windows form of the sources under test, and a Windows to run it on. */
 export default async function setup(): Promise<() => void> {
   prepareWine();
   execFileSync(process.execPath, [join(root, 'tools/build.js'), '--windows'], { stdio: 'inherit' });
-  writeFileSync(browserProgram, await windowsProgram(windowsNode, '1.0.0', join(root, 'tools/windows/browser.cjs')));
+  writeFileSync(standIns, await windowsProgram(windowsNode, '1.0.0', join(root, 'tools/windows/standIns.cjs')));
+  const powerShell = join(drives.C, 'windows/system32/WindowsPowerShell/v1.0/powershell.exe');
+  rmSync(powerShell, { force: true });
+  symlinkSync(standIns, powerShell);
   // Wine's own services stay as long as any program runs, and each start is quicker.
   startInWine(windowsNode, ['-e', 'setInterval(() => {}, 1e9)']);
   return endWine;

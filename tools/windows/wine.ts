@@ -19,8 +19,8 @@ export const windowsBuild = join(root, 'dist/windows');
 /** The Node.js of that build, for scripts that try something there. */
 export const windowsNode = join(root, '.cache/windows/node_modules/node-win32-x64/bin/node.exe');
 
-/** Made by the test set-up: what the application takes for its browser. */
-export const browserProgram = join(root, '.cache/windows/browser.exe');
+/** Made by the test set-up: what the application takes for its browser and for PowerShell. */
+export const standIns = join(root, '.cache/windows/standIns.exe');
 
 const environment = {
   WINEPREFIX: prefix,

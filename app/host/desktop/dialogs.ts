@@ -3,7 +3,7 @@ import type { Facilities } from './Facilities.ts';
 import { askKdialog, askZenity } from './linuxDialogs.ts';
 import { askMac } from './macDialogs.ts';
 import { isInstalled, type Programs } from './Programs.ts';
-import { askWindows } from './windowsDialogs.ts';
+import { askWindows, tellWindowsFailure } from './windowsDialogs.ts';
 
 export interface DialogRequest {
   readonly kind: 'open' | 'folder' | 'save';
@@ -40,6 +40,7 @@ export function createDialogs(programs: Programs, facilities: Facilities): Dialo
     openFolder: async (options) => (await ask({ ...options, kind: 'folder' }))[0] ?? null,
     saveFile: async ({ defaultPath, ...options }) =>
       (await ask({ ...options, kind: 'save', ...(defaultPath && { proposal: defaultPath }) }))[0] ?? null,
+    tellFailure: (message) => tellFailure(programs, message),
   };
 }
 
@@ -56,4 +57,9 @@ function dialogOfThisSystem(): AskForPaths | string {
 /** The window can be seen, but nothing on this computer shows a dialog for files. */
 export function lacksDialogProgram(): boolean {
   return dialogOfThisSystem() === NO_PROGRAM;
+}
+
+/** On Windows, where nobody reads what a program with windows prints. */
+export async function tellFailure(programs: Programs, message: string): Promise<void> {
+  if (process.platform === 'win32') await tellWindowsFailure(programs, message);
 }

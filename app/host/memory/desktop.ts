@@ -42,6 +42,7 @@ export class MemoryDialogs implements Dialogs {
   savePath: string | null = null;
   /** The options of every dialog shown. */
   readonly shown: unknown[] = [];
+  readonly failures: string[] = [];
 
   async openFiles(options: Parameters<Dialogs['openFiles']>[0]): Promise<string[]> {
     this.shown.push(options);
@@ -56,6 +57,10 @@ export class MemoryDialogs implements Dialogs {
   async saveFile(options: Parameters<Dialogs['saveFile']>[0]): Promise<string | null> {
     this.shown.push(options);
     return this.savePath;
+  }
+
+  async tellFailure(message: string): Promise<void> {
+    this.failures.push(message);
   }
 }
 

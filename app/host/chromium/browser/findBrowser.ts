@@ -4,6 +4,14 @@ import { FacilityUnavailable } from '../../index.ts';
 
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
 
+/** Those of Windows. */
+const INSTALLED = [
+  'Google/Chrome/Application/chrome.exe',
+  'Chromium/Application/chrome.exe',
+  // Every Windows has it. It is built from the same sources; nobody has tried it with the application yet.
+  'Microsoft/Edge/Application/msedge.exe',
+];
+
 /** The installed Chromium or Chrome; the environment variable QK_BROWSER names another one. */
 export function findBrowser(env: NodeJS.ProcessEnv = process.env): string {
   const chosen = env['QK_BROWSER'];
@@ -21,9 +29,8 @@ function candidates(env: NodeJS.ProcessEnv): string[] {
     return ['Google Chrome', 'Chromium'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
   }
   if (process.platform === 'win32') {
-    return ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((folder) =>
-      ['Google\\Chrome', 'Chromium'].map((name) => join(env[folder] ?? '', name, 'Application', 'chrome.exe')),
-    );
+    const folders = ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((name) => env[name] ?? []);
+    return INSTALLED.flatMap((program) => folders.map((folder) => join(folder, program)));
   }
   return (env['PATH'] ?? '').split(delimiter).flatMap((folder) => PROGRAMS.map((name) => join(folder, name)));
 }

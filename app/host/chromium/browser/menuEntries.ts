@@ -23,10 +23,11 @@ export async function environmentWithoutMenuEntries(profileDir: string): Promise
 export async function removeMenuEntries(profileDir: string): Promise<void> {
   if (process.platform !== 'win32') return;
   const programs = join(process.env['APPDATA'] ?? '', 'Microsoft\\Windows\\Start Menu\\Programs');
-  for (const folder of ['Chrome Apps', 'Chromium Apps'].map((name) => join(programs, name))) {
-    for (const name of await readdir(folder).catch(() => [])) {
-      const entry = await readFile(join(folder, name));
-      if (entry.includes(profileDir, 0, 'utf16le')) await rm(join(folder, name), { force: true });
+  for (const folder of ['.', 'Chrome Apps', 'Chromium Apps'].map((name) => join(programs, name))) {
+    const names = await readdir(folder).catch(() => []);
+    for (const entry of names.filter((name) => name.endsWith('.lnk')).map((name) => join(folder, name))) {
+      const content = await readFile(entry);
+      if (content.includes(profileDir, 0, 'utf16le')) await rm(entry, { force: true });
     }
   }
 }
