@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 
 /** Makes a file appear whole under its name: the application takes a file that exists for a finished one. */
 export function writeWhole(path: string, content: Uint8Array): void {
-  withTemporary(path, content, (temporary) => renameSync(temporary, path));
+  withTemporary(path, content, (temporary) => renameWhenFree(temporary, path));
 }
 
 /** The same, but leaves alone what has the name already; then it answers false. */
@@ -22,7 +22,7 @@ export function writeIfFree(path: string, content: Uint8Array): boolean {
       if (isTaken(error)) return false;
       throw error;
     }
-    renameSync(temporary, path);
+    renameWhenFree(temporary, path);
     return true;
   });
 }
@@ -36,6 +36,30 @@ function withTemporary<Result>(path: string, content: Uint8Array, use: (temporar
     writeFileSync(temporary, content);
     return use(temporary);
   } finally {
-    rmSync(temporary, { force: true });
+    removeWhenFree(temporary);
+  }
+}
+
+const REFUSALS = ['EPERM', 'EACCES', 'EBUSY'];
+
+/** Windows moves no file that somebody has open at that moment, and a virus scanner looks at each new one. */
+export function renameWhenFree(path: string, target: string): void {
+  for (let pause = 10; ; pause *= 2) {
+    try {
+      renameSync(path, target);
+      return;
+    } catch (error) {
+      if (!REFUSALS.includes((error as NodeJS.ErrnoException).code ?? '') || pause > 1000) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
+    }
+  }
+}
+
+/** For a file that nobody needs any more. What is still open then stays: that makes no success a failure. */
+export function removeWhenFree(path: string): void {
+  try {
+    rmSync(path, { force: true, recursive: true, maxRetries: 5 });
+  } catch {
+    // Somebody holds it for longer.
   }
 }

@@ -1,6 +1,6 @@
-import { copyFile, cp, mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { copyFile, cp, mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fileExists } from '../service/base/files.ts';
+import { fileExists, renameWhenFree } from '../service/base/files.ts';
 
 /** Gives the user a copy of the files for Illustrator, once. */
 export async function copyIllustratorAssets(resourcesDir: string, userDataDir: string): Promise<void> {
@@ -11,7 +11,7 @@ export async function copyIllustratorAssets(resourcesDir: string, userDataDir: s
   await mkdir(join(userDataDir, 'illustrator'), { recursive: true });
   await rm(part, { recursive: true, force: true });
   await cp(source, part, { recursive: true });
-  await rename(part, target);
+  await renameWhenFree(part, target);
 }
 
 /** Brings an installed plug-in to the version that this application speaks with. It is never installed here. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { extname, join, parse } from 'node:path';
 import { type JobTicket, SIDECAR_ENDING, type WatcherJobEvent } from '../../app/shared/jobs.ts';
+import { renameWhenFree } from '../files.ts';
 import { finishMove, moveFile } from './moveFile.ts';
 import { makeTicket } from './ticket.ts';
 
@@ -65,10 +66,10 @@ export class JobFolders {
     const { original_name: name } = readTicket(folder);
     this.#removeSidecar(name);
     if (this.#extensions.has(extensionOf(name))) {
-      renameSync(folder, join(this.#folder('queued'), id));
+      renameWhenFree(folder, join(this.#folder('queued'), id));
       return this.#describe(id);
     }
-    renameSync(join(folder, originalIn(folder)!), freePath(this.#folder('bins'), name));
+    renameWhenFree(join(folder, originalIn(folder)!), freePath(this.#folder('bins'), name));
     rmSync(folder, { recursive: true, force: true });
     return { refused: name };
   }

@@ -1,7 +1,7 @@
 import { createReadStream, createWriteStream, existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { writeWhole } from '../files.ts';
+import { renameWhenFree, writeWhole } from '../files.ts';
 
 /** Beside a file that came from another drive, as long as its source may still be there. */
 const SOURCE_NOTE = 'source.json';
@@ -32,7 +32,7 @@ async function copyFromOtherDrive(path: string, folder: string, name: string): P
   await pipeline(createReadStream(path), createWriteStream(copy, { flush: true }));
   if (!isStillThere(source) || statSync(copy).size !== size) throw new Error('The file changed while it was copied');
   writeWhole(join(folder, SOURCE_NOTE), Buffer.from(JSON.stringify(source)));
-  renameSync(copy, join(folder, name));
+  renameWhenFree(copy, join(folder, name));
   try {
     rmSync(path);
   } catch (error) {

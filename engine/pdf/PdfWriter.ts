@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { deflateSync } from 'node:zlib';
+import { removeWhenFree, renameWhenFree } from '../files.ts';
 import { type PdfDictionary, type PdfValue, Reference, writeValue } from './values.ts';
 
 /** So much is written at once. */
@@ -95,13 +96,13 @@ export class PdfWriter {
     this.#write(`startxref\n${tableStart}\n%%EOF\n`);
     this.#flush();
     this.#close();
-    renameSync(this.#temporary, this.#path);
+    renameWhenFree(this.#temporary, this.#path);
   }
 
   /** Leaves no file behind. */
   discard(): void {
     this.#close();
-    rmSync(this.#temporary, { force: true });
+    removeWhenFree(this.#temporary);
   }
 
   #writeTable(trailer: PdfDictionary): number {

@@ -1,4 +1,4 @@
-import { renameSync, rmSync } from 'node:fs';
+import { removeWhenFree, renameWhenFree } from '../files.ts';
 import type { Send } from '../messages.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { type Deflated, ObjectCopier } from '../pdf/ObjectCopier.ts';
@@ -75,25 +75,25 @@ export class Revisions {
     const found = this.#draft(change, prove);
     if (found === undefined) return undefined;
     this.#latest = found.file;
-    if (former !== this.#work.input) rmSync(former);
+    if (former !== this.#work.input) removeWhenFree(former);
     return found.found;
   }
 
   /** The same only to look at it: the document stays as it was. */
   tryOut<Found>(change: Change<Found>, look: Proof<Found>): void {
     const draft = this.#draft(change, look);
-    if (draft) rmSync(draft.file);
+    if (draft) removeWhenFree(draft.file);
   }
 
   /** The latest revision becomes the output. */
   publish(): void {
     if (this.#latest === this.#work.input) throw new Error('Nothing has been revised');
-    renameSync(this.#latest, this.#work.output);
+    renameWhenFree(this.#latest, this.#work.output);
   }
 
   /** Leaves nothing but what was published. */
   discard(): void {
-    if (this.#latest !== this.#work.input) rmSync(this.#latest, { force: true });
+    if (this.#latest !== this.#work.input) removeWhenFree(this.#latest);
   }
 
   #draft<Found>(change: Change<Found>, prove: Proof<Found>): { file: string; found: Found } | undefined {
@@ -110,7 +110,7 @@ export class Revisions {
       prove({ former, revised }, found);
       return { file: revised, found };
     } catch (error) {
-      rmSync(revised, { force: true });
+      removeWhenFree(revised);
       throw error;
     }
   }

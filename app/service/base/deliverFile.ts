@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, link, open, readdir, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, link, open, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileSha256 } from './fileSha256.ts';
-import { moveOver } from './files.ts';
+import { removeWhenFree, renameWhenFree } from './files.ts';
 
 /** Copies a file whole over the target, or leaves the target as it was. */
 export function copyOver(source: string, target: string): Promise<void> {
   return withPartFile(partOf(target), async (part) => {
     await copyFile(source, part);
-    await moveOver(target, part);
+    await renameWhenFree(part, target);
   });
 }
 
@@ -63,7 +63,7 @@ async function withPartFile<T>(part: string, work: (part: string) => Promise<T>)
   try {
     return await work(part);
   } finally {
-    await rm(part, { force: true });
+    await removeWhenFree(part);
   }
 }
 
@@ -77,7 +77,7 @@ export async function moveIfFree(file: string, target: string): Promise<boolean>
   }
   // Memory sticks and some network folders know no second name for a file: there the name is reserved first.
   if (!(await reserveFile(target))) return false;
-  await rename(file, target);
+  await renameWhenFree(file, target);
   return true;
 }
 

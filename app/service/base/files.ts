@@ -38,22 +38,30 @@ export async function replaceFile(
   const temporary = `${path}.${randomUUID().slice(0, 8)}.tmp`;
   try {
     await writeFile(temporary, content, { flush: true, ...options });
-    await moveOver(path, temporary);
+    await renameWhenFree(temporary, path);
   } catch (error) {
-    await rm(temporary, { force: true });
+    await removeWhenFree(temporary);
     throw error;
   }
 }
 
-/** Windows refuses to replace a file that somebody reads at that moment: a load of ours, or a virus scanner. */
-export async function moveOver(path: string, temporary: string): Promise<void> {
+/**
+ * Windows moves no file that somebody has open at that moment, and replaces none that somebody reads: a load of ours, or a
+ * virus scanner, which looks at each new file.
+ */
+export async function renameWhenFree(path: string, target: string): Promise<void> {
   for (let pause = 10; ; pause *= 2) {
     try {
-      return await rename(temporary, path);
+      return await rename(path, target);
     } catch (error) {
       const refused = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
       if (!refused || pause > 1000) throw error;
       await wait(pause);
     }
   }
+}
+
+/** For a file that nobody needs any more. What is still open then stays: that makes no success a failure. */
+export async function removeWhenFree(path: string): Promise<void> {
+  await rm(path, { force: true, recursive: true, maxRetries: 5 }).catch(() => undefined);
 }

@@ -1,6 +1,6 @@
-import { mkdir, rename } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { readText, replaceFile } from './files.ts';
+import { readText, renameWhenFree, replaceFile } from './files.ts';
 
 const PIECE_LENGTH = 100_000;
 
@@ -17,7 +17,7 @@ export async function readRecord<T>(path: string, isRecord: (value: unknown) => 
   } catch {
     // Cut off or overwritten: no record either.
   }
-  await rename(path, `${path}.unreadable-${Date.now()}`);
+  await renameWhenFree(path, `${path}.unreadable-${Date.now()}`);
   return null;
 }
 

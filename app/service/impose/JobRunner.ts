@@ -15,7 +15,7 @@ import { withoutPdf } from '../../shared/impose/outputNames.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
 import { needsAck } from '../../shared/impose/warnings.ts';
 import { isWithinReach } from '../base/askFolder.ts';
-import { fileExists, moveOver } from '../base/files.ts';
+import { fileExists, renameWhenFree } from '../base/files.ts';
 import { codeOf } from './errorCode.ts';
 import type { ImposeService } from './ImposeService.ts';
 import { type ImposeRun, imposeFont, runImpose } from './runImpose.ts';
@@ -205,7 +205,7 @@ async function answerForMissingBook(layoutPath: string): Promise<ImposeRun<Impos
 /** Puts what the run has written in the place of what the last one had; null when it has written nothing. */
 async function replaced(file: string): Promise<string | null> {
   if (await fileExists(file + PART)) {
-    await moveOver(file, file + PART);
+    await renameWhenFree(file + PART, file);
     return file;
   }
   await rm(file, { force: true }).catch(() => undefined); // Somebody still looks at it. No result names it any more.

@@ -1,8 +1,8 @@
-import { mkdir, readFile, rename } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { IdentityRecord } from '../../shared/mediator/events.ts';
-import { replaceFile } from '../base/files.ts';
+import { renameWhenFree, replaceFile } from '../base/files.ts';
 
 /**
  * The identity that this computer has already; null when there is none. The web service knows the shop by it, so a
@@ -15,7 +15,7 @@ export async function readIdentity(file: string): Promise<IdentityRecord | null>
   } catch (error) {
     if (isMissing(error)) return null;
   }
-  await rename(file, `${file}.unusable-${Date.now()}`);
+  await renameWhenFree(file, `${file}.unusable-${Date.now()}`);
   return null;
 }
 

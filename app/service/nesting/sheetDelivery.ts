@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { copyFile, open, rename, rm } from 'node:fs/promises';
+import { copyFile, open, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
+import { renameWhenFree } from '../base/files.ts';
 import { PRODUCTION_PDF_NAME } from '../sticker/stickerProduction.ts';
 import { FailureToTell } from './FailureToTell.ts';
 import { isSticker } from './jobSettings.ts';
@@ -43,7 +44,7 @@ export async function deliver({ print, cut }: SheetDelivery): Promise<void> {
     if (existsSync(to)) continue; // Delivered before the application was ended.
     await copyFile(from, `${to}.part`);
     await writeToDisk(`${to}.part`);
-    await rename(`${to}.part`, to);
+    await renameWhenFree(`${to}.part`, to);
   }
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, rename } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
@@ -6,7 +6,7 @@ import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
 import type { HotFolderSetting, SettingsKey, SettingsRecords } from '../../shared/settingsRecords.ts';
-import { readText, replaceFile } from '../base/files.ts';
+import { readText, renameWhenFree, replaceFile } from '../base/files.ts';
 import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { type NestingKey, productOptions, useProductOptions } from './nestingOptions.ts';
@@ -136,7 +136,7 @@ export class SettingsService
     try {
       await this.#read(file);
     } catch {
-      await rename(file, `${file}.unreadable-${Date.now()}`);
+      await renameWhenFree(file, `${file}.unreadable-${Date.now()}`);
       this.logger.warn('[SettingsService] An unreadable settings file was set aside');
     }
   }

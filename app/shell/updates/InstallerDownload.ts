@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { chmod, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
-import { replaceFile } from '../../service/base/files.ts';
+import { renameWhenFree, replaceFile } from '../../service/base/files.ts';
 import { StallGuard } from '../../service/base/StallGuard.ts';
 import { parseBlockMap, planStretches, readBlockMap, type Stretch } from './blockMap.ts';
 import type { ReleaseFile } from './feed.ts';
@@ -48,7 +48,7 @@ export class InstallerDownload {
     const blockMap = await this.#fetchBlockMap();
     const arrived = blockMap && (await this.#patchLastInstaller(blockMap)) ? this.#patched : await this.#fetchWhole();
     await chmod(arrived, 0o755);
-    await rename(arrived, this.#installer);
+    await renameWhenFree(arrived, this.#installer);
 
     // Without it the next update is fetched whole.
     const mapPath = join(this.folder, INSTALLER_BLOCK_MAP);

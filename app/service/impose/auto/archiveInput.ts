@@ -1,9 +1,9 @@
-import { rename } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { SIDECAR_SUFFIX } from '../../../shared/impose/autoLink.ts';
 import { localDay } from '../../../shared/impose/autoRules.ts';
 import type { ImposeAutoBlock, ImposeJob } from '../../../shared/impose/imposeJobs.ts';
+import { renameWhenFree } from '../../base/files.ts';
 import { moveIntoFolder } from '../../intake/downloads/moveIntoFolder.ts';
 import { uniqueFileName } from '../../intake/folders/freeNames.ts';
 import { kindDirs } from './kindFolders.ts';
@@ -15,7 +15,7 @@ export async function archiveInput(job: ImposeJob, auto: ImposeAutoBlock): Promi
   const folder = join(doneFolder!, localDay(new Date()));
   const name = await moveIntoFolder({ withMoveLock: (task) => task() }, inputPath, folder, async (file) => {
     const free = await uniqueFileName(folder, basename(inputPath), SIDECAR_SUFFIX);
-    await rename(file, join(folder, free));
+    await renameWhenFree(file, join(folder, free));
     return free;
   });
   const path = join(folder, name);
@@ -23,7 +23,7 @@ export async function archiveInput(job: ImposeJob, auto: ImposeAutoBlock): Promi
   job.srcPath = path;
   if (auto.copy && job.result?.output) job.result.output = path;
   const sidecarPath = path + SIDECAR_SUFFIX;
-  const isMoved = await rename(inputPath + SIDECAR_SUFFIX, sidecarPath).then(
+  const isMoved = await renameWhenFree(inputPath + SIDECAR_SUFFIX, sidecarPath).then(
     () => true,
     () => false, // There is none, or it stays: without its PDF nobody reads it.
   );

@@ -1,6 +1,6 @@
-import { rename, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fileExists } from '../../base/files.ts';
+import { fileExists, renameWhenFree } from '../../base/files.ts';
 import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import { runtime } from '../../base/runtime.ts';
 import { uniqueIntakeNames } from '../folders/freeNames.ts';
@@ -83,7 +83,7 @@ async function giveNames(folder: string, files: readonly MemberFile[]): Promise<
     for (const [index, { temporary }] of files.entries()) {
       const name = names[index]!;
       const path = join(folder, name);
-      await rename(temporary, path);
+      await renameWhenFree(temporary, path);
       placed.push({ name, path });
     }
     return placed;

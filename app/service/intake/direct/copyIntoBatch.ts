@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
-import { chmod, copyFile, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { renameWhenFree } from '../../base/files.ts';
 import { uniqueIntakeName } from '../folders/freeNames.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 
@@ -23,7 +24,7 @@ export async function copyIntoBatch(core: IntakeCore, source: string, folder: st
     return await core.withFolderLock(folder, () =>
       core.withMoveLock(async () => {
         const name = await uniqueIntakeName(folder, wanted);
-        await rename(temporary, join(folder, name));
+        await renameWhenFree(temporary, join(folder, name));
         return name;
       }),
     );

@@ -1,4 +1,3 @@
-import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
@@ -9,6 +8,7 @@ import { config } from '../../../shared/mediator/Config.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { TaskPool } from '../../../shared/TaskPool.ts';
+import { renameWhenFree } from '../../base/files.ts';
 import type { CustomerFolders } from '../folders/CustomerFolders.ts';
 import { uniqueIntakeName } from '../folders/freeNames.ts';
 import { writeIntakeMemo } from '../folders/memoFile.ts';
@@ -218,7 +218,7 @@ export class CustomerDownloads {
     const part = await fetchPart(signedUrl, key, this.core.logger);
     const name = await moveIntoFolder(this.core, part, targetDir, async (file) => {
       const free = await uniqueIntakeName(targetDir, fileName);
-      await rename(file, join(targetDir, free));
+      await renameWhenFree(file, join(targetDir, free));
       return free;
     });
     return { name };

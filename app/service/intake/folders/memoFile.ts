@@ -1,8 +1,9 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { intakeText } from '../../../shared/intake/announcement.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
+import { removeWhenFree, renameWhenFree } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { numberedName } from './freeNames.ts';
 
@@ -67,9 +68,9 @@ async function writeWhole(path: string, content: string): Promise<void> {
   const temporary = `${path}.tmp`;
   try {
     await writeFile(temporary, content, { flush: true });
-    await rename(temporary, path);
+    await renameWhenFree(temporary, path);
   } catch (error) {
-    await rm(temporary, { force: true });
+    await removeWhenFree(temporary);
     throw error;
   }
 }

@@ -1,4 +1,4 @@
-import { readdir, rename, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import type {
@@ -10,7 +10,7 @@ import type {
   StructureStage,
 } from '../../../shared/intake/fixStages.ts';
 import { finalFixName } from '../../../shared/intake/madeNames.ts';
-import { fileExists } from '../../base/files.ts';
+import { fileExists, renameWhenFree } from '../../base/files.ts';
 import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
@@ -107,7 +107,7 @@ async function promote(core: IntakeCore, work: string, path: string, applied: Fi
   try {
     return await core.withMoveLock(async () => {
       if (await fileExists(path)) return { name, path, applied: [], exists: true };
-      await rename(work, path);
+      await renameWhenFree(work, path);
       return { name, path, applied, exists: false };
     });
   } catch (error) {

@@ -1,4 +1,4 @@
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { hotFolderOf } from '../../../shared/hotFolder.ts';
@@ -8,6 +8,7 @@ import { config } from '../../../shared/mediator/Config.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../../shared/serial.ts';
 import { QK_QUEUES } from '../../../shared/sticker/qkQueue.ts';
+import { renameWhenFree } from '../../base/files.ts';
 import { serviceRegistry } from '../../base/ServiceRegistry.ts';
 import { fetchPart, removePart } from '../downloads/fetchPart.ts';
 import { moveIntoFolder } from '../downloads/moveIntoFolder.ts';
@@ -156,7 +157,7 @@ export class OrderDownloads {
       this.core.logger.warn('[R2Service] sidecar write failed (계속 진행, origin=local 로 들어감):', error);
     }
     try {
-      await rename(file, join(folder, name));
+      await renameWhenFree(file, join(folder, name));
     } catch (error) {
       await rm(sidecar, { force: true }).catch(() => undefined); // The name is then left to nobody.
       await this.#receipts.forget(key);

@@ -3,7 +3,7 @@ import { basename, dirname, join, relative, sep } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { localParts } from '../../../shared/intake/localTime.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { replaceFile } from '../../base/files.ts';
+import { renameWhenFree, replaceFile } from '../../base/files.ts';
 import { comparable, isInsideDir } from '../../base/paths.ts';
 import { readRecord } from '../../base/recordFile.ts';
 import { runtime } from '../../base/runtime.ts';
@@ -242,7 +242,7 @@ async function move(src: string, path: string, size: number): Promise<void> {
   try {
     await copyFile(src, part);
     if ((await stat(part)).size !== size) throw new Error('size mismatch');
-    await rename(part, path);
+    await renameWhenFree(part, path);
   } catch (error) {
     await rm(part, { force: true });
     throw error;

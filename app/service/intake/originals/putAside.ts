@@ -2,6 +2,7 @@ import { copyFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { SubfolderKind } from '../../../shared/intake/originals.ts';
+import { renameWhenFree } from '../../base/files.ts';
 import { uniqueFileName } from '../folders/freeNames.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { takeCustomerSubdir } from './customerSubdir.ts';
@@ -74,7 +75,7 @@ export async function copyIntoOriginals(
     if ((await stat(unfinished)).size !== (await stat(filePath)).size) throw new Error('size_mismatch');
     const copyPath = await core.withMoveLock(async () => {
       const target = join(dir, await uniqueFileName(dir, name));
-      await rename(unfinished, target);
+      await renameWhenFree(unfinished, target);
       return target;
     });
     return { ok: true, copyPath, folderName };
