@@ -36,7 +36,9 @@ test('when the application is killed, browser and engine go, and the next start 
   await isReady();
   first.kill('SIGKILL');
   await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
-  application.start();
+  // As the user starts it: the program hands over to one with more threads.
+  application.environment = { UV_THREADPOOL_SIZE: '' };
+  expect(await exitOf(application.start())).toBe(0);
   await isReady(2);
 });
 

@@ -9,10 +9,16 @@ import { pageOf } from './testPage.ts';
 const application = new WindowsApplication();
 const soon = { timeout: 90_000, interval: 100 };
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
-const output = join(drives.D, `완성된 시트 ${process.pid}`);
+/** Its path is longer than the 260 characters that many programs of Windows can take. */
+const output = join(
+  drives.D,
+  `완성된 시트 ${process.pid}`,
+  'a long name '.repeat(10).trim(),
+  'and another '.repeat(10).trim(),
+);
 
 beforeAll(async () => {
-  mkdirSync(output);
+  mkdirSync(output, { recursive: true });
   application.saveSettings({
     language: { lang: 'en' },
     hotfolder: { hotFolderPath: windowsPath(inUserData('작업 폴더')), enabled: true },

@@ -40,7 +40,8 @@ export class BrowserBridge {
     const fonts = await fontEnvironment(profileDir, join(windowsBuild, 'resources/assets/fonts'));
     const browser = spawn(findBrowser(), [...args, ...asRoot, `--remote-debugging-port=${this.debuggingPort}`], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      env: { ...environment, ...fonts },
+      // A home of its own: it would put things onto this computer's desktop.
+      env: { ...environment, ...fonts, HOME: profileDir },
     });
     this.#browsers.add(browser);
     browser.once('exit', () => {

@@ -16,7 +16,7 @@ import { BrowserProcess } from './browser/BrowserProcess.ts';
 import { findBrowser } from './browser/findBrowser.ts';
 import { fontEnvironment } from './browser/fonts.ts';
 import { endLeftoverBrowser, noteBrowser } from './browser/leftover.ts';
-import { environmentWithoutMenuEntries, removeMenuEntries } from './browser/menuEntries.ts';
+import { environmentWithoutMenuEntries, removeShortcuts } from './browser/menuEntries.ts';
 import { skipCleaningAfterUninstall } from './browser/uninstalled.ts';
 import { Channels } from './Channels.ts';
 import { ChromiumView } from './ChromiumView.ts';
@@ -104,7 +104,7 @@ export class ChromiumHost implements Host {
     try {
       const manifestId = await shellManifestId(this.#profileDir);
       const { connection } = browser;
-      this.#shell = new Shell(connection, this.#server, manifestId, () => removeMenuEntries(this.#profileDir));
+      this.#shell = new Shell(connection, this.#server, manifestId, () => removeShortcuts(this.#profileDir));
       this.#downloads = new Downloads(connection.browser, this.#parcels.dir);
       await Promise.all([this.#shell.start(), this.#downloads.start(), this.#openMainShell(this.#shell)]);
     } catch (error) {

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { scriptForProcess } from '../desktop/testProcess.ts';
 import { TestHost, waitFor } from './testHost.ts';
@@ -8,10 +9,14 @@ import { TestHost, waitFor } from './testHost.ts';
 const home = new TestHost({ 'renderer/index.html': '<!doctype html>' });
 let script: Awaited<ReturnType<typeof scriptForProcess>>;
 const started: ChildProcess[] = [];
+const desktop = join(home.dir, 'Desktop');
 
 /** An application that does nothing but run its host. Told a code, it notes it in a cookie and ends with it. */
 async function startApplication(until: 'launched' | 'ready' | `knows ${number}` = 'ready'): Promise<ChildProcess> {
-  const application = spawn(process.execPath, [script.path], { stdio: ['pipe', 'pipe', 'inherit'] });
+  const application = spawn(process.execPath, [script.path], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+    env: { ...process.env, HOME: home.dir },
+  });
   started.push(application);
   for (let said = ''; !said.includes(until); ) said += (await once(application.stdout!, 'data'))[0];
   return application;
@@ -53,6 +58,7 @@ function openPorts(pid: number): number[] {
 }
 
 beforeAll(async () => {
+  mkdirSync(desktop);
   script = await scriptForProcess(`
     import { createChromiumHost } from '../chromium/index.ts';
     const host = createChromiumHost({
@@ -80,6 +86,12 @@ afterAll(async () => {
   await waitFor(() => expect(browsers()).toEqual([]));
   await script.remove();
   await home.remove();
+});
+
+test('the browser leaves no icon on the desktop, from where the window would open without the application', async () => {
+  const application = await startApplication();
+  expect(readdirSync(desktop)).toEqual([]);
+  application.kill('SIGKILL');
 });
 
 test('nobody else can call the application or its browser, and both end together', async () => {

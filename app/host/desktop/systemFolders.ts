@@ -7,6 +7,7 @@ import { applicationDataDir } from '../../service/base/runtime.ts';
 
 /** How a folder is called in the home folder, in the desktop's list and in the registry of Windows. */
 const FOLDERS = {
+  desktop: { usual: 'Desktop', xdg: 'XDG_DESKTOP_DIR', registry: 'Desktop' },
   downloads: { usual: 'Downloads', xdg: 'XDG_DOWNLOAD_DIR', registry: '{374DE290-123F-4565-9164-39C4925E467B}' },
   documents: { usual: 'Documents', xdg: 'XDG_DOCUMENTS_DIR', registry: 'Personal' },
 } as const;

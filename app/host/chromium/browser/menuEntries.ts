@@ -1,9 +1,10 @@
 import { chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
+import { systemFolder } from '../../desktop/systemFolders.ts';
 
 /**
- * To the browser the shell page is an installed app, and it would enter it in the system's menu, from where it
- * would start without the application.
+ * To the browser the shell page is an installed app, and it would put it into the system's menu and onto the desktop,
+ * from where it would start without the application.
  */
 
 /** The browser's environment, in which the programs that make menu entries on Linux do nothing. */
@@ -19,15 +20,21 @@ export async function environmentWithoutMenuEntries(profileDir: string): Promise
   return { ...process.env, PATH: `${folder}${delimiter}${process.env['PATH'] ?? ''}` };
 }
 
-/** On Windows the entry can only be removed afterwards; those of other profiles belong to somebody else. */
-export async function removeMenuEntries(profileDir: string): Promise<void> {
-  if (process.platform !== 'win32') return;
-  const programs = join(process.env['APPDATA'] ?? '', 'Microsoft\\Windows\\Start Menu\\Programs');
-  for (const folder of ['.', 'Chrome Apps', 'Chromium Apps'].map((name) => join(programs, name))) {
+/** Others can only be removed afterwards; those of other profiles belong to somebody else. */
+export async function removeShortcuts(profileDir: string): Promise<void> {
+  const encoding = process.platform === 'win32' ? 'utf16le' : 'utf8';
+  for (const folder of shortcutFolders()) {
     const names = await readdir(folder).catch(() => []);
-    for (const entry of names.filter((name) => name.endsWith('.lnk')).map((name) => join(folder, name))) {
-      const content = await readFile(entry);
-      if (content.includes(profileDir, 0, 'utf16le')) await rm(entry, { force: true });
+    for (const path of names.filter((name) => /\.(lnk|desktop)$/.test(name)).map((name) => join(folder, name))) {
+      const content = await readFile(path).catch(() => Buffer.of()); // A link that leads nowhere.
+      if (content.includes(profileDir, 0, encoding)) await rm(path, { force: true });
     }
   }
+}
+
+function shortcutFolders(): string[] {
+  if (process.platform === 'darwin') return [];
+  if (process.platform !== 'win32') return [systemFolder('desktop')];
+  const programs = join(process.env['APPDATA'] ?? '', 'Microsoft/Windows/Start Menu/Programs');
+  return [systemFolder('desktop'), programs, join(programs, 'Chrome Apps'), join(programs, 'Chromium Apps')];
 }

@@ -63,6 +63,7 @@ export class Shell {
     } catch {
       // Not installed yet: the first start with this profile.
       await browser.send('PWA.install', { manifestId, installUrlOrBundleUrl: `http://${SHELL_HOST}` });
+      await this.onInstalled();
       await browser.send('PWA.launch', { manifestId });
     }
   }

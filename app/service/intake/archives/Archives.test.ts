@@ -217,14 +217,13 @@ test('when one file cannot get its name, none stays', async () => {
   const real = vi.mocked(rename).getMockImplementation()!;
   let files = 0;
   vi.mocked(rename).mockImplementation(async (from, to) => {
-    if (String(from).includes('.qk-unzip-') && ++files === 3)
-      throw Object.assign(new Error(`${to}`), { code: 'EACCES' });
+    if (String(from).includes('.qk-unzip-') && ++files === 3) throw Object.assign(new Error(`${to}`), { code: 'EIO' });
     return real(from, to);
   });
   await archives.queue(received(['a', 'b', 'c', 'd'].map((name) => ({ name: `${name}.pdf` }))));
   vi.mocked(rename).mockImplementation(real);
   expect(content()).toEqual(['order.zip']);
-  expect(unzipJob()).toMatchObject({ state: 'failed', summary: { code: 'archive_failed', reason: 'EACCES' } });
+  expect(unzipJob()).toMatchObject({ state: 'failed', summary: { code: 'archive_failed', reason: 'EIO' } });
 });
 
 test('an archive stays packed when its files would fill the disk', async () => {
