@@ -1,7 +1,7 @@
 import { programOfWindows } from '../../service/base/paths.ts';
 import type { Programs } from './Programs.ts';
 
-export const powerShell = () => programOfWindows('System32/WindowsPowerShell/v1.0/powershell.exe');
+const powerShell = () => programOfWindows('System32/WindowsPowerShell/v1.0/powershell.exe');
 
 /** Reads the record `$request` and answers through `Answer`, both free of any code page. */
 const frame = `

@@ -4,7 +4,8 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { powerShell } from '../../desktop/powerShell.ts';
+import { Programs } from '../../desktop/Programs.ts';
+import { runPowerShell } from '../../desktop/powerShell.ts';
 
 /** A browser whose application was killed puts its things away and ends; it gets this long. */
 const PATIENCE_MS = 3000;
@@ -44,8 +45,8 @@ async function commandLine(pid: number): Promise<string> {
   try {
     if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
     if (process.platform === 'darwin') return (await run('ps', ['-o', 'command=', '-p', String(pid)])).stdout;
-    const question = `(Get-CimInstance Win32_Process -Filter "ProcessId=${pid}").CommandLine`;
-    return (await run(powerShell(), ['-NoProfile', '-Command', question], { windowsHide: true })).stdout;
+    const question = "Answer (Get-CimInstance Win32_Process -Filter ('ProcessId=' + $request.pid)).CommandLine";
+    return await runPowerShell(new Programs(), question, { pid }, PATIENCE_MS);
   } catch {
     return ''; // It has ended meanwhile, or is not ours to look at.
   }
