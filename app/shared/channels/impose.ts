@@ -13,6 +13,9 @@ import type { ImposePreset } from '../impose/preset.ts';
 import type { PresetError } from '../impose/presetErrors.ts';
 import type { CopyDestStatus } from './intake.ts';
 
+/** One `impose:jobs:add` takes so many. */
+export const MOST_FILES_ADDED = 200;
+
 /** Imposition. Paths of customers' files travel here: only the main window is answered, everybody else gets null. */
 export interface ImposeChannels {
   'impose:state': () => ImposeState | null;

@@ -1,11 +1,9 @@
 import { join } from 'node:path';
 import { checkCopyDest, createCopyDest } from '../../service/base/copyDestination.ts';
 import type { ImposeService } from '../../service/impose/ImposeService.ts';
-import type { ImposeChannels } from '../../shared/channels/impose.ts';
+import { type ImposeChannels, MOST_FILES_ADDED } from '../../shared/channels/impose.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
-
-const MOST_FILES = 200;
 
 /** What the window asks of imposition. Nobody else gets an answer: customers' paths travel here. */
 export function imposeAnswers({ host, services, translation: { t } }: ShellContext): Answers<ImposeChannels> {
@@ -25,7 +23,7 @@ export function imposeAnswers({ host, services, translation: { t } }: ShellConte
 
     'impose:jobs:add': ask(async (impose, files) => {
       const given = Array.isArray(files?.paths) ? files.paths.map(text) : [];
-      const taken = given.filter((path) => /\.pdf$/i.test(path)).slice(0, MOST_FILES);
+      const taken = given.filter((path) => /\.pdf$/i.test(path)).slice(0, MOST_FILES_ADDED);
       const jobs = taken.map((srcPath) => ({ srcPath, source: 'manual' as const, intakeRef: null }));
       const added = await impose.addJobs(jobs, text(files?.presetId) || null);
       return { ok: true, ids: added.map(({ id }) => id), skipped: given.length - taken.length };

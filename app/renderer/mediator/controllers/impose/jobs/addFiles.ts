@@ -1,3 +1,4 @@
+import { MOST_FILES_ADDED } from '../../../../../shared/channels/impose.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { isPdf } from '../../../../widgets/fileDrop.ts';
 import { showFailure } from '../../../../widgets/message.ts';
@@ -27,10 +28,18 @@ async function add(view: ImposeJobsView, paths: readonly string[], withoutPath =
     if (skipped > 0) showNotice(t(paths.length > 0 ? 'impose.pdfOnly' : 'impose.dropNoPath'));
     return;
   }
-  const answer = await window.qk.invoke('impose:jobs:add', { paths: pdfs, presetId: view.impose.workPresetId });
-  const [first] = answer?.ids ?? [];
-  if (!answer || !first) return;
-  const count = answer.ids.length;
+  const ids: string[] = [];
+  const presetId = view.impose.workPresetId;
+  for (let next = 0; next < pdfs.length; next += MOST_FILES_ADDED) {
+    const answer = await window.qk.invoke('impose:jobs:add', {
+      paths: pdfs.slice(next, next + MOST_FILES_ADDED),
+      presetId,
+    });
+    ids.push(...(answer?.ids ?? []));
+  }
+  const [first] = ids;
+  if (!first) return;
+  const count = ids.length;
   showNotice(skipped > 0 ? t('impose.addedSkipped', { count, skipped }) : t('impose.addedToast', { count }));
   await view.impose.refreshState();
   await view.select(first);
