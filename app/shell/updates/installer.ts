@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
+import { runtime } from '../../service/base/runtime.ts';
 import type { InstallerOptions } from './UpdateClient.ts';
 
 /**
@@ -8,5 +9,7 @@ import type { InstallerOptions } from './UpdateClient.ts';
  */
 export function startInstaller(path: string, { silent, restart }: InstallerOptions): void {
   const args = [...(silent ? ['/S'] : []), ...(restart ? ['/RESTART'] : [])];
-  spawn(path, args, { cwd: dirname(path), detached: true, stdio: 'ignore' }).unref();
+  // The application that it starts knows nothing of our options, but shall find the same data.
+  const env = { ...process.env, QK_USER_DATA_DIR: runtime().userDataDir };
+  spawn(path, args, { cwd: dirname(path), detached: true, stdio: 'ignore', env }).unref();
 }
