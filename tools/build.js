@@ -214,7 +214,7 @@ function copyNativeModules() {
     // Under its name only when it is whole: the next build takes it as it is.
     const unfinished = join(dist, 'node_modules', '.unfinished');
     rmSync(unfinished, { recursive: true, force: true });
-    cpSync(source, unfinished, { recursive: true, filter: isForThisPlatform });
+    cpSync(source, unfinished, { recursive: true, filter: isNeeded });
     rmSync(target, { recursive: true, force: true });
     mkdirSync(dirname(target), { recursive: true });
     renameSync(unfinished, target);
@@ -239,11 +239,14 @@ async function writePrograms() {
 /** @param {string} folder */
 const readPackage = (folder) => JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
 
+/** Only for calculating on graphics cards, which the engine doesn't do: 36 MB. */
+const FOR_GRAPHICS_CARDS = /[\\/](DirectML|dxcompiler)\.dll$/;
+
 /** No sources, and no runtime files of other systems: `bin/napi-v6/<platform>/<processor>`. @param {string} file */
-function isForThisPlatform(file) {
+function isNeeded(file) {
   const [, system = platform, processor = arch] = /[\\/]napi-v\d+[\\/]([^\\/]+)(?:[\\/]([^\\/]+))?/.exec(file) ?? [];
   if (system !== platform || processor !== arch) return false;
-  return !/[\\/]src$/.test(file);
+  return !/[\\/]src$|\.(map|[cm]?ts)$/.test(file) && !FOR_GRAPHICS_CARDS.test(file);
 }
 
 function writeBuildIdentity() {
