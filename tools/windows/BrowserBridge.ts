@@ -38,11 +38,15 @@ export class BrowserBridge {
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
     const environment = await environmentWithoutMenuEntries(profileDir);
     const fonts = await fontEnvironment(profileDir, join(windowsBuild, 'resources/assets/fonts'));
-    const browser = spawn(findBrowser(), [...args, ...asRoot, `--remote-debugging-port=${this.debuggingPort}`], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      // A home of its own: it would put things onto this computer's desktop.
-      env: { ...environment, ...fonts, HOME: profileDir },
-    });
+    const browser = spawn(
+      findBrowser(),
+      ['--headless=new', ...args, ...asRoot, `--remote-debugging-port=${this.debuggingPort}`],
+      {
+        stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        // A home of its own: it would put things onto this computer's desktop.
+        env: { ...environment, ...fonts, HOME: profileDir },
+      },
+    );
     this.#browsers.add(browser);
     browser.once('exit', () => {
       this.#browsers.delete(browser);

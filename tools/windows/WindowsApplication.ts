@@ -12,6 +12,7 @@ const userFolder = join(drives.C, 'users/김 사장');
 export class WindowsApplication extends TestApplication {
   /** For the next start. */
   environment: NodeJS.ProcessEnv = {};
+  program = join(windowsBuild, 'Moxtrel Bridge.exe');
   #bridge: BrowserBridge | undefined;
   #bridgePort = 0;
 
@@ -28,9 +29,8 @@ export class WindowsApplication extends TestApplication {
   }
 
   protected override spawn(options: readonly string[]): ChildProcess {
-    const program = join(windowsBuild, 'Moxtrel Bridge.exe');
     return startInWine(
-      windowsPath(program),
+      windowsPath(this.program),
       [`--user-data-dir=${windowsPath(this.userDataDir)}`, '--headless', ...options],
       {
         env: {

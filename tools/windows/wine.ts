@@ -27,11 +27,18 @@ const environment = {
   WINEDEBUG: '-all',
   // No offers to install a browser or .NET, no entries in the menu of this computer.
   WINEDLLOVERRIDES: 'mscoree,mshtml,winemenubuilder.exe=',
+  NODE_OPTIONS: `--require "Z:${join(root, 'tools/windows/wineSockets.cjs')}"`,
 };
 
 export function startInWine(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
   const env = { ...process.env, ...options.env, ...environment };
   return spawn('wine', [program, ...args], { stdio: 'ignore', ...options, env });
+}
+
+/** To the program, the disk is full as soon as a file has so many KB. */
+export function startOnFullDisk(program: string, args: readonly string[], largestFile: number): ChildProcess {
+  const script = `trap '' XFSZ; ulimit -f ${largestFile}; exec wine "$0" "$@"`;
+  return spawn('bash', ['-c', script, program, ...args], { stdio: 'ignore', env: { ...process.env, ...environment } });
 }
 
 export function prepareWine(): void {
@@ -45,6 +52,9 @@ export function prepareWine(): void {
     execFileSync('wine', command, { stdio: 'ignore', env: { ...process.env, ...environment } });
   run('wineboot', '--init');
   run('winecfg', '-v', 'win10');
+  // Programs have windows, which nobody sees, also where there is no display.
+  run('reg', 'add', 'HKCU\\Software\\Wine\\Drivers', '/v', 'Graphics', '/d', 'null');
+  endWine();
   mkdirSync(drives.D);
   symlinkSync('../drive_d', join(dosDevices, 'd:'));
 }

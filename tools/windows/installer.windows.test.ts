@@ -1,0 +1,167 @@
+import { type ChildProcess, execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { tmpdir, userInfo } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { exitOf } from '../../app/testApplication.ts';
+import { makeRelease } from './makeInstaller.js';
+import { WindowsApplication } from './WindowsApplication.ts';
+import { drives, startInWine, startOnFullDisk, windowsBuild, windowsPath } from './wine.ts';
+
+const user = join(drives.C, 'users', userInfo().username);
+const installed = join(user, 'AppData/Local/Programs/Moxtrel Bridge');
+const menuEntry = join(user, 'AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Moxtrel Bridge.lnk');
+const soon = { timeout: 60_000, interval: 100 };
+
+let folder: string;
+/** Their installers. */
+let older: string;
+let newer: string;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'moxtrel-releases-'));
+  older = await release('1.0.0', 'app/only-in-1.0.0.txt');
+  newer = await release('1.1.0', 'app/only-in-1.1.0.txt');
+}, 300_000);
+afterAll(() => rmSync(folder, { recursive: true }));
+afterEach(async () => {
+  if (existsSync(installed)) await run(join(installed, 'Uninstall.exe'), '/S');
+  await vi.waitFor(() => expect(existsSync(installed)).toBe(false), soon);
+});
+
+/** Of the built application, without the largest file, to be quick. */
+async function release(version: string, ownFile: string): Promise<string> {
+  const source = join(folder, `source-${version}`);
+  execFileSync('cp', ['--archive', '--link', windowsBuild, source]);
+  rmSync(join(source, 'resources/python/background.onnx'));
+  rmSync(join(source, 'package.json'));
+  writeFileSync(join(source, 'package.json'), JSON.stringify({ version, type: 'module' }));
+  writeFileSync(join(source, ownFile), '');
+  return makeRelease(source, join(folder, version), { compress: false });
+}
+
+const start = (program: string, ...args: string[]): ChildProcess => startInWine(windowsPath(program), args);
+const run = (program: string, ...args: string[]) => exitOf(start(program, ...args));
+
+const installedVersion = () => JSON.parse(readFileSync(join(installed, 'program/package.json'), 'utf8')).version;
+/** Nothing of another version, and nothing unfinished. */
+function expectWhole(version: string): void {
+  expect(installedVersion()).toBe(version);
+  expect(readdirSync(installed).sort()).toEqual(['Uninstall.exe', 'program']);
+  const own = readdirSync(join(installed, 'program/app')).filter((name) => name.startsWith('only-in'));
+  expect(own).toEqual([`only-in-${version}.txt`]);
+}
+
+test('the application finds, fetches and installs its update, and goes on with the same data', async () => {
+  expect(await run(older, '/S')).toBe(0);
+  expectWhole('1.0.0');
+  expect(existsSync(menuEntry)).toBe(true);
+
+  const server = await releaseServer();
+  const application = await new WindowsApplication().prepare();
+  try {
+    application.program = join(installed, 'program/Moxtrel Bridge.exe');
+    application.environment = {
+      QK_UPDATE_URL: `https://127.0.0.1:${server.port}/1.1.0`,
+      NODE_EXTRA_CA_CERTS: windowsPath(server.certificate),
+    };
+    application.saveSettings({ language: { lang: 'ja' } });
+    // The update before this one: most of it needs no second download.
+    const cache = join(application.userDataDir, 'updates');
+    mkdirSync(cache);
+    copyFileSync(older, join(cache, 'installer.exe'));
+    copyFileSync(`${older}.blockmap`, join(cache, 'current.blockmap'));
+    const first = application.start();
+    await vi.waitFor(() => expect(application.log()).toContain('Update downloaded: 1.1.0'), soon);
+    expect(server.sentBytes()).toBeLessThan(statSync(newer).size / 20);
+    await application.run('qk.invoke("update:install")');
+    expect(await exitOf(first)).toBe(0);
+
+    await vi.waitFor(() => expect(application.log()).toContain('Started. Current version: 1.1.0'), soon);
+    expect(await application.run('qk.invoke("settings:load", "language")')).toMatchObject({ lang: 'ja' });
+    await vi.waitFor(() => expectWhole('1.1.0'), soon);
+
+    // An older update that was fetched before never replaces a newer version.
+    expect(await run(older, '/S')).toBe(0);
+    expectWhole('1.1.0');
+
+    // The removal waits for the application, too.
+    await run(join(installed, 'Uninstall.exe'), '/S');
+    await pause(1000);
+    expect(existsSync(join(installed, 'program'))).toBe(true);
+    await application.closeWindow();
+    await vi.waitFor(() => expect(existsSync(installed)).toBe(false), soon);
+    expect(existsSync(menuEntry)).toBe(false);
+    expect(existsSync(join(application.userDataDir, 'settings/language.json'))).toBe(true);
+  } finally {
+    server.close();
+    await application.remove();
+  }
+});
+
+test('an installation that is cut off leaves the old version, and the next one clears up', async () => {
+  await run(older, '/S');
+  const killed = start(newer, '/S');
+  await vi.waitFor(() => expect(existsSync(join(installed, 'program.new/app'))).toBe(true), { ...soon, interval: 1 });
+  killed.kill('SIGKILL');
+  await exitOf(killed);
+  expect(installedVersion()).toBe('1.0.0');
+
+  expect(await exitOf(startOnFullDisk(windowsPath(newer), ['/S'], 60_000))).toBe(2);
+  expectWhole('1.0.0');
+
+  // Between its two renamings.
+  renameSync(join(installed, 'program'), join(installed, 'program.old'));
+  expect(await run(newer, '/S')).toBe(0);
+  expectWhole('1.1.0');
+});
+
+test('the folder that a user names keeps what is his', async () => {
+  const tools = join(drives.D, '도구');
+  const own = join(tools, 'program/own.txt');
+  mkdirSync(join(tools, 'program'), { recursive: true });
+  writeFileSync(own, '');
+  await run(older, '/S', `/D=${windowsPath(tools)}`);
+  await run(newer, '/S');
+  const place = join(tools, 'Moxtrel Bridge');
+  expect(readdirSync(place).sort()).toEqual(['Uninstall.exe', 'program']);
+  await run(join(place, 'Uninstall.exe'), '/S');
+  await vi.waitFor(() => expect(existsSync(place)).toBe(false), soon);
+  expect(existsSync(own)).toBe(true);
+});
+
+/** Gives out the releases as any web server does, with a certificate of its own. */
+async function releaseServer() {
+  const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'certificate.pem')];
+  const subject = ['-subj', '/CN=127.0.0.1', '-addext', 'subjectAltName=IP:127.0.0.1'];
+  const request = ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', ...subject];
+  execFileSync('openssl', [...request, '-keyout', key, '-out', certificate], { stdio: 'ignore' });
+  let sentBytes = 0;
+  const options = { key: readFileSync(key), cert: readFileSync(certificate) };
+  const server = createServer(options, ({ url = '', headers }, response) => {
+    const file = readFileSync(join(folder, url));
+    const [, first, last] = /^bytes=(\d+)-(\d+)$/.exec(headers.range ?? '') ?? [];
+    const content = last ? file.subarray(Number(first), Number(last) + 1) : file;
+    sentBytes += content.length;
+    response.writeHead(last ? 206 : 200, { 'content-range': `bytes ${first}-${last}/${file.length}` });
+    response.end(content);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  return { certificate, port, sentBytes: () => sentBytes, close: () => server.close() };
+}
