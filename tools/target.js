@@ -29,7 +29,7 @@ export const folderOf = (name) =>
 export function installModules() {
   if (!isForeign) return;
   const lock = readFileSync(join(root, 'package-lock.json'));
-  const stamp = join(modulesOfWindows, '.installed');
+  const stamp = join(modulesOfWindows, 'node_modules/.installed');
   if (existsSync(stamp) && readFileSync(stamp).equals(lock)) return;
   console.log('Installing the modules of Windows …');
   rmSync(modulesOfWindows, { recursive: true, force: true });
@@ -37,7 +37,7 @@ export function installModules() {
   for (const name of ['package.json', 'package-lock.json', '.npmrc']) {
     copyFileSync(join(root, name), join(modulesOfWindows, name));
   }
-  const options = [`--os=${platform}`, `--cpu=${arch}`, '--omit=dev', '--ignore-scripts'];
+  const options = [`--os=${platform}`, `--cpu=${arch}`, '--ignore-scripts'];
   const { status } = spawnSync('npm', ['ci', ...options], { cwd: modulesOfWindows, stdio: 'inherit' });
   if (status !== 0) throw new Error('The modules of Windows could not be installed; the lines above say why.');
   writeFileSync(stamp, lock);

@@ -17,4 +17,11 @@ setRuntime({
   userDataDir,
 });
 
-afterAll(() => rmSync(userDataDir, { recursive: true, force: true }));
+afterAll(() => {
+  try {
+    rmSync(userDataDir, { recursive: true, force: true });
+  } catch (error) {
+    // Windows deletes no file that is still open, such as a database.
+    if (process.platform !== 'win32') throw error;
+  }
+});

@@ -1,8 +1,9 @@
 import { type ChildProcess, execFileSync, type SpawnOptions, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { installPackage } from '../debianPackage.js';
 import { root } from '../target.js';
+import { RANDOM_LIBRARY, randomLibrary } from './randomLibrary.js';
 
 /**
  * Windows programs on Linux, with drives of their own: `C:` is the prefix's, `D:` a second disk, `Z:` all of this
@@ -44,7 +45,11 @@ export function startOnFullDisk(program: string, args: readonly string[], larges
 export function prepareWine(): void {
   if (!existsSync('/usr/bin/wine')) installPackage('wine');
   if (!existsSync('/usr/bin/wine')) throw new Error('The Windows programs run under Wine here: please install it');
-  if (existsSync(drives.D)) return;
+  if (!existsSync(drives.D)) makeDrives();
+  writeFileSync(join(drives.C, 'windows/system32', RANDOM_LIBRARY), randomLibrary());
+}
+
+function makeDrives(): void {
   console.log('Preparing Wine …');
   rmSync(prefix, { recursive: true, force: true });
   mkdirSync(prefix, { recursive: true });

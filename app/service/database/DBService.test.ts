@@ -25,9 +25,15 @@ async function startService() {
   file2 = new Database(file);
 }
 
+async function startAgain() {
+  await db.stop();
+  await startService();
+}
+
 beforeEach(startService);
-afterEach(() => {
+afterEach(async () => {
   file2.close();
+  await db.stop();
   for (const name of readdirSync(userDataDir)) rmSync(join(userDataDir, name));
   vi.clearAllMocks();
 });
@@ -181,7 +187,7 @@ it('brings the file of an earlier version up to date, once', async () => {
   file2.close();
   logger.info.mockClear();
 
-  await startService();
+  await startAgain();
   expect(logged()).toEqual([
     '[DBService] 마이그레이션: nesting_records.requested_count 컬럼 추가 완료',
     '[DBService] 마이그레이션: jobs.output_path 컬럼 추가 완료',
@@ -190,7 +196,7 @@ it('brings the file of an earlier version up to date, once', async () => {
 
   file2.close();
   logger.info.mockClear();
-  await startService();
+  await startAgain();
   expect(logged()).toEqual([]);
 });
 
@@ -202,6 +208,7 @@ describe('a damaged file', () => {
     for (const name of names) db.respondToInsertAddJobToDB(arrival(name));
     file2.exec('PRAGMA wal_checkpoint(TRUNCATE)');
     file2.close();
+    await db.stop();
     const position = at ? readFileSync(file).indexOf(at) : 0;
     const handle = openSync(file, 'r+');
     writeSync(handle, Buffer.alloc(4096, 'x'), 0, 4096, Math.floor(position / 4096) * 4096);

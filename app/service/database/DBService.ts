@@ -57,6 +57,10 @@ export class DBService
     this.initDb();
   }
 
+  override async stop(): Promise<void> {
+    this.#db?.close();
+  }
+
   initDb(): void {
     const createSchema = (db: Database) => createJobSchema(db, this.logger);
     this.#db ??= openDatabase({ fileName: 'moxtrel_qk.db', spot: 'jobs', createSchema }, this);

@@ -28,6 +28,10 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
     this.initDb();
   }
 
+  override async stop(): Promise<void> {
+    this.#db?.close();
+  }
+
   initDb(): void {
     this.#db ??= openDatabase({ fileName: 'moxtrel_sheets.db', spot: 'sheets', createSchema }, this);
     this.#prepared = prepareSheetStatements(this.#db);

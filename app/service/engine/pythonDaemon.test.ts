@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { constants, copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import * as mupdf from 'mupdf';
@@ -44,11 +44,13 @@ const scriptedEngine = program(`
     if (args.done) say({ ...args.done, req_id, _done: true });
   }`);
 
+/** A Node.js that finds the script `daemon` beside it, since that is what a daemon is told. */
 function program(code: string): string {
-  const path = join(folder, `engine-${Math.random().toString(36).slice(2)}.mjs`);
-  writeFileSync(path, `#!${process.execPath}\nimport { createInterface } from 'node:readline';\n${code}`, {
-    mode: 0o755,
-  });
+  const home = mkdtempSync(join(folder, 'engine-'));
+  writeFileSync(join(home, 'package.json'), '{"type":"module"}');
+  writeFileSync(join(home, 'daemon'), `import { createInterface } from 'node:readline';\n${code}`);
+  const path = join(home, 'engine.exe');
+  copyFileSync(process.execPath, path, constants.COPYFILE_FICLONE);
   return path;
 }
 

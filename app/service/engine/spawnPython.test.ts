@@ -79,17 +79,20 @@ const LEAVES_A_PROCESS = `
   spawn(process.execPath, ['-e', stay], { stdio: ['ignore', 'inherit', 'ignore'] }).unref();`;
 const STUBBORN_FAMILY = `${LEAVES_A_PROCESS} setInterval(() => {}, 1000);`;
 
+/** In this time two processes have started, one after the other. */
+const START_MS = process.platform === 'win32' ? 5000 : 1500;
+
 test.each([
   ['still at work', STUBBORN_FAMILY],
   ['gone, its output held by what it left behind', LEAVES_A_PROCESS],
 ])('a run past its limit is rejected at once and ends with all that it started: %s', async (_state, script) => {
   let grandchild = 0;
   const run = runScript(script, {
-    timeout: 1500,
+    timeout: START_MS,
     label: 'Slow',
     onStdout: (line) => (grandchild = Number(line)),
   });
-  await expect(run.promise).rejects.toThrow('[Slow] Process timeout (1500ms)');
+  await expect(run.promise).rejects.toThrow(`[Slow] Process timeout (${START_MS}ms)`);
   expect(grandchild).toBeGreaterThan(0);
   await expect.poll(() => [grandchild, run.child.pid].some(isRunning)).toBe(false);
 });
@@ -121,7 +124,10 @@ test('a payload too long for a command line travels in a file that only the user
   await expect.poll(() => lines.length).toBe(3);
   const [command, path = '', length] = lines;
   expect([command, length]).toEqual(['convert --json-file', '3000000']);
-  expect([path, dirname(path)].map((each) => statSync(each).mode & 0o777)).toEqual([0o600, 0o700]);
+  // On Windows the folder of the user's own data is closed to others.
+  if (process.platform !== 'win32') {
+    expect([path, dirname(path)].map((each) => statSync(each).mode & 0o777)).toEqual([0o600, 0o700]);
+  }
   await run.promise;
   expect(existsSync(dirname(path))).toBe(false);
 });
@@ -154,9 +160,8 @@ test('the installed engine draws a thumbnail, and names a command that it does n
 
 function isRunning(pid: number | undefined): boolean {
   try {
-    return (
-      pid !== undefined && process.kill(pid, 0) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'))
-    );
+    if (pid === undefined || !process.kill(pid, 0)) return false;
+    return process.platform !== 'linux' || !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
   } catch {
     return false;
   }

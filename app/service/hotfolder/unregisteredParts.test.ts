@@ -1,8 +1,9 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
+import type { Service } from '../base/Service.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { DBService } from '../database/DBService.ts';
@@ -16,6 +17,7 @@ const { userDataDir } = runtime();
 const logger = { log() {}, info() {}, warn: console.warn, error: console.error };
 
 beforeEach(() => rmSync(userDataDir, { recursive: true, force: true }));
+afterEach(stop);
 
 function queue(workFolder: string, jobId: string, ...made: string[]): void {
   const folder = join(userDataDir, workFolder, 'queued', jobId);
@@ -24,7 +26,15 @@ function queue(workFolder: string, jobId: string, ...made: string[]): void {
   writeFileSync(join(folder, 'original.pdf'), '');
 }
 
+/** The services with a database, which Windows neither deletes nor replaces while they run. */
+let running: Service[] = [];
+
+async function stop() {
+  for (const service of running.splice(0)) await service.stop();
+}
+
 async function start() {
+  await stop();
   const bus = new ServiceMediator();
   const context = { serviceMediator: bus, logger };
   const services = {
@@ -32,6 +42,7 @@ async function start() {
     sheetdb: new SheetDBService(context),
     hotfolder: new HotFolderService(context),
   };
+  running = [services.db, services.sheetdb];
   bus.setServices(services);
   serviceRegistry.register('sheetdb', services.sheetdb);
   await services.db.start();
@@ -61,6 +72,7 @@ it('registers parts that the database does not know, however far they are, and n
   const second = await start();
   expect(second.sheets().sort()).toEqual(['drawn 60', 'menu_3장_A4 3']);
 
+  await stop();
   damageDatabases();
   const third = await start();
   expect(third.sheets().sort()).toEqual(['drawn 1', 'menu_3장_A4 3']);

@@ -159,7 +159,8 @@ test('a day in a shop: nothing is lost, nothing comes twice, and nobody learns w
   await web.open();
   mkdirSync(imposePath);
   mkdirSync(outlinePath);
-  await startApplication({ NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fullDisk)}` });
+  const options = [process.env['NODE_OPTIONS'], `--import=data:text/javascript,${encodeURIComponent(fullDisk)}`];
+  await startApplication({ NODE_OPTIONS: options.join(' ') });
   const morning = customers.slice(0, 4).flatMap(submit);
   for (const { announcement } of morning) web.announceIntakeFile(announcement);
   await processed(morning);

@@ -184,7 +184,8 @@ it('sets an identity aside that it cannot use', async () => {
   expect(one.qk_id).toBe(other.qk_id);
 });
 
-it('keeps an identity that cannot be read for a moment', async () => {
+// Windows lets users make no such link.
+it.skipIf(process.platform === 'win32')('keeps an identity that cannot be read for a moment', async () => {
   symlinkSync('.', file);
   const asked = createLink().identity.ensureIdentity();
   await new Promise((resolve) => setTimeout(resolve, 50));

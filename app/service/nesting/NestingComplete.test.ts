@@ -92,7 +92,7 @@ async function traces({ processId }: { processId: string }) {
     recorded,
     delivered: existsSync(dateDirPath)
       ? readdirSync(dateDirPath, { recursive: true })
-          .map(String)
+          .map((name) => String(name).replaceAll('\\', '/'))
           .filter((name) => /pdf/.test(name))
       : [],
     queued: [processId, part].filter((uuid) => existsSync(join(workFolder, 'queued', uuid, 'ticket.json'))),

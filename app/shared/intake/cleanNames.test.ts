@@ -1,8 +1,7 @@
 import { describe, expect, test } from 'vitest';
-import { getDownloadFileName, sanitizeFileName, sanitizeFolderName } from './cleanNames.ts';
+import { getDownloadFileName, nameLength, sanitizeFileName, sanitizeFolderName } from './cleanNames.ts';
 
 const WIDE_BLANK = '\u3000';
-const bytes = (text: string) => Buffer.byteLength(text);
 
 test.each([
   ['a/b:c?.pdf', 'a_b_c_.pdf'],
@@ -22,8 +21,8 @@ test.each([
 test('a name of 100 Korean letters can be stored, with its extension and room for more', () => {
   const name = sanitizeFileName(`${'가'.repeat(100)}.pdf`);
   expect(name).toMatch(/^가{50,}\.pdf$/);
-  expect(bytes(`.${name}_9999p (9999)_보정_아웃라인_일부 (9999).pdf.moxtrel.json.part`)).toBeLessThan(256);
-  expect(bytes(sanitizeFileName(`a.${'나'.repeat(100)}`))).toBeLessThan(181);
+  expect(nameLength(`.${name}_9999p (9999)_보정_아웃라인_일부 (9999).pdf.moxtrel.json.part`)).toBeLessThan(256);
+  expect(nameLength(sanitizeFileName(`a.${'나'.repeat(100)}`))).toBeLessThan(181);
 });
 
 test.each([

@@ -3,13 +3,13 @@
 const { process } = globalThis as { process?: { platform?: string } };
 
 /**
- * Windows counts the characters of a path, other systems the bytes of each name: 255, in UTF-8. What is left of them here
- * is for all that a name may get later: page count, number, the endings of copies, of their records and of unfinished files.
+ * No system stores a name longer than 255. What is left of them here is for all that a name may get later: page count,
+ * number, the endings of copies, of their records and of unfinished files.
  */
-const MOST_BYTES = process?.platform === 'win32' ? Number.POSITIVE_INFINITY : 180;
+const LONGEST_NAME = 180;
 
 /** For a part of a name that must leave room for the others. */
-export const HALF_NAME_BYTES = MOST_BYTES / 2;
+export const HALF_NAME = LONGEST_NAME / 2;
 
 const MOST_SEGMENT_CHARACTERS = 60;
 
@@ -18,20 +18,25 @@ const DEVICE = /^(con|prn|aux|nul|(com|lpt)[0-9¹²³])(\s*\..*)?$/i;
 
 const encoder = new TextEncoder();
 
-/** How many bytes a name can still grow by. */
-export function bytesLeft(name: string): number {
-  return MOST_BYTES - encoder.encode(name).length;
+/** As the system measures a name: Windows by its characters, others by its bytes in UTF-8. */
+export function nameLength(name: string): number {
+  return process?.platform === 'win32' ? name.length : encoder.encode(name).length;
+}
+
+/** By how much a name can still grow. */
+export function roomLeft(name: string): number {
+  return LONGEST_NAME - nameLength(name);
 }
 
 /** The beginning of a text, with no dot and no blank behind it: Windows drops them from names. */
-export function cutText(text: string, { characters = Number.POSITIVE_INFINITY, bytes = Number.POSITIVE_INFINITY }) {
+export function cutText(text: string, { characters = Number.POSITIVE_INFINITY, length = Number.POSITIVE_INFINITY }) {
   let end = 0;
   let size = 0;
   let count = 0;
   for (const character of text) {
     count += 1;
-    size += encoder.encode(character).length;
-    if (count > characters || size > bytes) break;
+    size += nameLength(character);
+    if (count > characters || size > length) break;
     end += character.length;
   }
   return end === text.length ? text : withoutEnd(text.slice(0, end));
@@ -39,9 +44,9 @@ export function cutText(text: string, { characters = Number.POSITIVE_INFINITY, b
 
 /** The name itself, or one that is short enough: its extension stays. */
 export function fitFileName(name: string): string {
-  if (bytesLeft(name) >= 0) return name;
+  if (roomLeft(name) >= 0) return name;
   const extension = /\.[^.\\/]{1,10}$/.exec(name)?.[0] ?? '';
-  return cutText(name.slice(0, name.length - extension.length), { bytes: bytesLeft(extension) }) + extension;
+  return cutText(name.slice(0, name.length - extension.length), { length: roomLeft(extension) }) + extension;
 }
 
 /** One name that no file system takes for a path; empty when nothing is left of it. */

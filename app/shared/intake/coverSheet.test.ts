@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { nameLength } from './cleanNames.ts';
 import { doubiraSizeLine, intakeDoubiraText } from './coverSheet.ts';
 import { orderIdentity } from './orderIdentity.ts';
 
@@ -10,7 +11,7 @@ test('a cover sheet names the customer, and what a bundle holds', () => {
   });
   expect(intakeDoubiraText(null, {}, ' Shop A ')).toEqual({ title: 'Shop A', fileName: '도비라_Shop A.pdf' });
   expect(intakeDoubiraText(null, {}, '').fileName).toBe('도비라_unknown.pdf');
-  expect(Buffer.byteLength(intakeDoubiraText(null, {}, '𠮷'.repeat(90)).fileName)).toBeLessThan(181);
+  expect(nameLength(intakeDoubiraText(null, {}, '𠮷'.repeat(90)).fileName)).toBeLessThan(181);
 });
 
 test('the report tells how the size was chosen', () => {

@@ -1,4 +1,4 @@
-import { cutText, HALF_NAME_BYTES, sanitizeFolderName } from './cleanNames.ts';
+import { cutText, HALF_NAME, sanitizeFolderName } from './cleanNames.ts';
 import type { IntakeOrderInfo, OrderIdentity } from './receivedFile.ts';
 
 const MOST_CHARACTERS = 60;
@@ -19,7 +19,7 @@ export function orderIdentity(order: Partial<IntakeOrderInfo> | null | undefined
   const tel = formatPhone(number);
   const tail = tel ? ` (${tel})` : tel4 && `-${tel4}`;
   const tagName = sanitizeFolderName(person, tel4 ? MOST_CHARACTERS - tel4.length - 1 : MOST_CHARACTERS);
-  const parts = [cutText(tagName, { bytes: HALF_NAME_BYTES }) || 'unknown', ...(tel4 ? [tel4] : [])];
+  const parts = [cutText(tagName, { length: HALF_NAME }) || 'unknown', ...(tel4 ? [tel4] : [])];
   return {
     basis,
     nameOrder,

@@ -1,4 +1,4 @@
-import { bytesLeft, cutText, fitFileName, withoutEnd } from './cleanNames.ts';
+import { cutText, fitFileName, roomLeft, withoutEnd } from './cleanNames.ts';
 import { defuseCustomerStem, looksLikeQkOutput } from './madeNames.ts';
 import type { OrderIdentity } from './receivedFile.ts';
 
@@ -30,7 +30,7 @@ export function intakeReceiveName(
   const fitted = (mark: string) => {
     const others = compose(mark);
     const characters = tag ? Math.max(1, MOST_CHARACTERS - [...others].length) : Number.POSITIVE_INFINITY;
-    const part = cutText(tag ? withoutEnd(customersPart) : customersPart, { characters, bytes: bytesLeft(others) });
+    const part = cutText(tag ? withoutEnd(customersPart) : customersPart, { characters, length: roomLeft(others) });
     return fitFileName(compose((part || [...customersPart][0] || (tag && '_')) + mark));
   };
   const name = fitted('');

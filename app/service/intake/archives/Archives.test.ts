@@ -78,7 +78,11 @@ function received(entries: readonly ZipEntry[], contentCode: string | null = `c$
 const content = () =>
   readdirSync(stage.base, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && entry.name !== INSPECT_REPORT_NAME)
-    .map((entry) => join(entry.parentPath, entry.name).slice(customer.length + 1))
+    .map((entry) =>
+      join(entry.parentPath, entry.name)
+        .slice(customer.length + 1)
+        .replaceAll('\\', '/'),
+    )
     .sort();
 
 const unzipJob = () => stage.core.jobs.jobsWhere(({ kind }) => kind === 'unzip').at(-1);

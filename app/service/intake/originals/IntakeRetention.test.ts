@@ -81,7 +81,7 @@ test('nothing is deleted through a link', async () => {
   const held = await hold(received('Kim/a.pdf'));
   if (!held.ok) throw new Error(held.error);
   rmSync(dirname(held.path), { recursive: true });
-  symlinkSync(dirname(elsewhere), dirname(held.path));
+  symlinkSync(dirname(elsewhere), dirname(held.path), 'junction');
 
   now += 30 * DAY;
   expect(await retention.cleanup()).toMatchObject({ expired: 0, skipped_links: 1 });

@@ -174,7 +174,7 @@ describe('an original that is to be deleted', () => {
   test('goes when its copy and all records are safe', async () => {
     const file = await held();
     expect(await originals.finishDiscard(file)).toMatchObject({ ok: true, deleted: true });
-    expect(readdirSync(stage.base)).toEqual(['Kim', 'a.json']);
+    expect(readdirSync(stage.base).sort()).toEqual(['Kim', 'a.json']);
     const { local } = JSON.parse(readFileSync(file.recordPath, 'utf8'));
     expect(local).toMatchObject({ file_path: null, placement: { path: null, deleted: true } });
     expect(stage.core.jobs.snapshot().jobs[0]?.summary).toMatchObject({ placement: { deleted: true } });

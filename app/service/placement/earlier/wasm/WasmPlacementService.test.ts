@@ -19,7 +19,7 @@ const word = 10 + (4 << 9) + (10 << 14) + (10 << 21);
 const key = (A: number, B: number) => nfpKey({ A, B, inside: A < 0, Arotation: 0, Brotation: 0 });
 
 beforeAll(() => {
-  symlinkSync(join(installed.appDir, 'workers'), join(appDir, 'workers'));
+  symlinkSync(join(installed.appDir, 'workers'), join(appDir, 'workers'), 'junction');
   setRuntime({ ...installed, appDir });
 });
 afterAll(async () => {

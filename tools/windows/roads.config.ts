@@ -1,0 +1,13 @@
+import { defineConfig } from 'vitest/config';
+
+/** The tests of the code, as they run on Windows: `roads.ts` starts them there. */
+export default defineConfig({
+  test: {
+    include: ['**/*.test.ts'],
+    exclude: ['node_modules', 'dist', '**/*.window.test.ts', '**/*.windows.test.ts'],
+    setupFiles: ['tools/test-runtime.ts'],
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
+    maxWorkers: 4,
+  },
+});
