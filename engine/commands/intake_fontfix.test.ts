@@ -21,10 +21,12 @@ const resources = resolve(import.meta.dirname, '../../dist/resources');
 const fonts_dir = join(resources, 'assets/fonts');
 
 let folder: string;
+let userFonts: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'fonts-'));
-  mkdirSync(join(folder, '.fonts'));
+  userFonts = join(folder, process.platform === 'win32' ? 'Microsoft/Windows/Fonts' : '.fonts');
+  mkdirSync(userFonts, { recursive: true });
   onTestFinished(() => rmSync(folder, { recursive: true }));
 });
 
@@ -37,7 +39,7 @@ async function fix(pdf: SmallPdf): Promise<FixOutcome & FontFixes> {
   const run = promisify(execFile)(
     process.execPath,
     [join(resources, 'python/engine.js'), 'convert', '--json', JSON.stringify(payload)],
-    { env: { ...process.env, HOME: folder, XDG_DATA_HOME: '' } },
+    { env: { ...process.env, HOME: folder, XDG_DATA_HOME: '', LOCALAPPDATA: folder } },
   );
   const messages = (await run).stdout.split('\n').map(readReply);
   return messages.findLast((message) => message?.ok !== undefined) as unknown as FixOutcome & FontFixes;
@@ -139,10 +141,7 @@ test('a font of that name on this computer is taken, unless its maker forbids it
       ]),
     );
     tables['OS/2']!.writeUInt16BE(rights, 8);
-    writeFileSync(
-      join(folder, '.fonts', `${name}.ttf`),
-      writeTables({ ...tables, name: Buffer.concat([names, text]) }),
-    );
+    writeFileSync(join(userFonts, `${name}.ttf`), writeTables({ ...tables, name: Buffer.concat([names, text]) }));
   };
   install('Shop Mono', 0);
   install('가게체', 2);

@@ -84,7 +84,8 @@ const START_MS = process.platform === 'win32' ? 5000 : 1500;
 
 test.each([
   ['still at work', STUBBORN_FAMILY],
-  ['gone, its output held by what it left behind', LEAVES_A_PROCESS],
+  // On Windows nothing outlives a Node.js that has started it.
+  ...(process.platform === 'win32' ? [] : [['gone, its output held by what it left behind', LEAVES_A_PROCESS]]),
 ])('a run past its limit is rejected at once and ends with all that it started: %s', async (_state, script) => {
   let grandchild = 0;
   const run = runScript(script, {

@@ -41,6 +41,6 @@ test('a folder holds itself and what is below it', () => {
   expect(isInsideDir('/a/b', '/a/b/')).toBe(true);
   expect(isInsideDir('/a/bc', '/a/b')).toBe(false);
   expect(isInsideDir('/a/B/c', '/a/b', true)).toBe(true);
-  expect(isInsideDir('/a/B/c', '/a/b', false)).toBe(false);
+  expect(isInsideDir('/a/B/c', '/a/b', false)).toBe(process.platform === 'win32');
   expect(isInsideDir('/a', '')).toBe(false);
 });

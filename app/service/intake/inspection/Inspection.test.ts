@@ -226,7 +226,8 @@ function failOver(names: Readonly<Record<string, { command: string; signal: 'SIG
   });
 }
 
-test('an engine that hangs or dies harms no other file', async () => {
+// Windows knows no signal that stops a process.
+test.skipIf(process.platform === 'win32')('an engine that hangs or dies harms no other file', async () => {
   failOver({
     hangs: { command: 'intake_inspect', signal: 'SIGSTOP' },
     dies: { command: 'intake_inspect', signal: 'SIGKILL' },

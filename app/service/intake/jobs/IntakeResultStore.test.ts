@@ -98,27 +98,31 @@ test('what the last run left unfinished is interrupted, and goes on when the fil
   expect(await readdir(join(folder, month))).toEqual([]);
 });
 
-test('a record that can’t be read just now is not written over, and one that is damaged is set aside', async () => {
-  const before = run();
-  for (const id of ['9', '10'])
-    before.jobs.finish(before.jobs.add('download', { file: 'a', intake: submission(id) }), 'done');
-  await before.results.flush();
-  const path = join(folder, month, '9.json');
-  await rename(path, `${path}.kept`);
-  await symlink(path, path); // It leads to itself: there is something that can't be read.
-  await writeFile(join(folder, month, '10.json'), '{"files":{"a"');
+// Windows lets users make no such link.
+test.skipIf(process.platform === 'win32')(
+  'a record that can’t be read just now is not written over, and one that is damaged is set aside',
+  async () => {
+    const before = run();
+    for (const id of ['9', '10'])
+      before.jobs.finish(before.jobs.add('download', { file: 'a', intake: submission(id) }), 'done');
+    await before.results.flush();
+    const path = join(folder, month, '9.json');
+    await rename(path, `${path}.kept`);
+    await symlink(path, path); // It leads to itself: there is something that can't be read.
+    await writeFile(join(folder, month, '10.json'), '{"files":{"a"');
 
-  const { results, jobs, warnings } = run();
-  for (const id of ['9', '10']) jobs.finish(jobs.add('download', { file: 'b', intake: submission(id) }), 'done');
-  await wait(50);
-  await rename(`${path}.kept`, path);
-  await results.flush();
-  expect(Object.keys((await results.load('9'))!.files)).toEqual(['a', 'b']);
-  expect(Object.keys((await results.load('10'))!.files)).toEqual(['b']);
-  const aside = (await readdir(join(folder, month))).find((name) => name.startsWith('10.json.unreadable'));
-  expect(await readFile(join(folder, month, aside!), 'utf8')).toBe('{"files":{"a"');
-  expect(warnings).toEqual([]);
-});
+    const { results, jobs, warnings } = run();
+    for (const id of ['9', '10']) jobs.finish(jobs.add('download', { file: 'b', intake: submission(id) }), 'done');
+    await wait(50);
+    await rename(`${path}.kept`, path);
+    await results.flush();
+    expect(Object.keys((await results.load('9'))!.files)).toEqual(['a', 'b']);
+    expect(Object.keys((await results.load('10'))!.files)).toEqual(['b']);
+    const aside = (await readdir(join(folder, month))).find((name) => name.startsWith('10.json.unreadable'));
+    expect(await readFile(join(folder, month, aside!), 'utf8')).toBe('{"files":{"a"');
+    expect(warnings).toEqual([]);
+  },
+);
 
 test('records are found by month, forgotten on request, and deleted after half a year', async () => {
   await mkdir(join(folder, month), { recursive: true });
