@@ -3,7 +3,7 @@ import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Database, isBusy } from '../../service/base/Database.ts';
-import { replaceFile } from '../../service/base/files.ts';
+import { removeWhenFree, replaceFile } from '../../service/base/files.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import type { Unsubscribe } from '../index.ts';
 
@@ -85,7 +85,7 @@ export class SingleInstance {
   /** One start causes several reports of the watcher, but only one note. */
   async #answerNote(): Promise<void> {
     if ((await this.#readNote()) === undefined) return;
-    await rm(this.#notePath, { force: true }).catch(() => undefined); // The other start then gives up later.
+    await removeWhenFree(this.#notePath); // Else it would count again, and the other start give up much later.
     for (const listener of this.#listeners) listener();
   }
 

@@ -24,15 +24,19 @@ function leftOver(startNoted: number): ChildProcess {
 
 const ended = (child: ChildProcess) => child.signalCode !== null;
 
-test('engine processes of a killed run are ended, a foreign process that got such an id is not', async () => {
-  const own = startEngineProcess(process.execPath, idle, { workingFolder: runtime().userDataDir, input: 'ignore' });
-  const engine = leftOver(Date.now());
-  const foreign = leftOver(Date.now() - 60_000);
-  const payload = writePayloadFile('{}');
+// There they are told by the name of their program, which Wine can't look for.
+test.skipIf(process.platform === 'win32')(
+  'engine processes of a killed run are ended, a foreign process that got such an id is not',
+  async () => {
+    const own = startEngineProcess(process.execPath, idle, { workingFolder: runtime().userDataDir, input: 'ignore' });
+    const engine = leftOver(Date.now());
+    const foreign = leftOver(Date.now() - 60_000);
+    const payload = writePayloadFile('{}');
 
-  killEngineProcesses();
+    killEngineProcesses();
 
-  await expect.poll(() => ended(engine) && ended(own)).toBe(true);
-  expect(ended(foreign)).toBe(false);
-  expect(existsSync(payload.path)).toBe(false);
-});
+    await expect.poll(() => ended(engine) && ended(own)).toBe(true);
+    expect(ended(foreign)).toBe(false);
+    expect(existsSync(payload.path)).toBe(false);
+  },
+);

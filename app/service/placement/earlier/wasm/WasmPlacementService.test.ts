@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { copyFileSync, cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -19,7 +19,7 @@ const word = 10 + (4 << 9) + (10 << 14) + (10 << 21);
 const key = (A: number, B: number) => nfpKey({ A, B, inside: A < 0, Arotation: 0, Brotation: 0 });
 
 beforeAll(() => {
-  symlinkSync(join(installed.appDir, 'workers'), join(appDir, 'workers'), 'junction');
+  cpSync(join(installed.appDir, 'workers'), join(appDir, 'workers'), { recursive: true });
   setRuntime({ ...installed, appDir });
 });
 afterAll(async () => {
