@@ -1,5 +1,5 @@
 // The roads that files take through the application, on Windows paths: tests of services and engine run on the Node.js
-// of Windows with the Windows build, under Wine. `npm run test:windows:roads -- <file or folder> …` runs others.
+// of Windows with the Windows build, under Wine. With names of files or folders behind it, it runs those of their tests.
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { closeSync, cpSync, openSync, readSync, rmSync, symlinkSync } from 'node:fs';
@@ -7,7 +7,23 @@ import { join } from 'node:path';
 import { root } from '../target.js';
 import { endWine, prepareWine, startInWine, windowsNode } from './wine.ts';
 
-const ROADS = ['app/service/hotfolder/hotFolderRoad'];
+const ROADS = [
+  // From the hot folder to the delivered sheet, the application killed at each stage.
+  'app/service/hotfolder/restart.test.ts',
+  'app/service/nesting/nestingRoad.test.ts',
+  'app/service/nesting/nestingRestart.test.ts',
+  // From the web service into the shop's folders, and from the PC.
+  'app/service/intake/orders/orderRoad.test.ts',
+  'app/service/intake/shopDay.test.ts',
+  'app/service/intake/archives/archiveRoad.test.ts',
+  'app/service/intake/direct',
+  // From a book to its press sheets.
+  'app/service/impose',
+  // What only Windows does to names, folders and processes.
+  'app/service/base',
+  'app/service/engine',
+  'app/shared/intake',
+];
 
 /** Beside the modules of Windows, where Node.js finds them. */
 const place = join(root, '.cache/windows');
