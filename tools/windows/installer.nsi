@@ -198,8 +198,15 @@ Function un.onUserAbort
   Abort
 FunctionEnd
 
+; A file could not be written, and the user has been told.
 Function .onInstFailed
   Call StartApplication ; the old version
+  Push ${FAILED}
+  Call GiveUp
+FunctionEnd
+
+Function Fail
+  Call StartApplication
   MessageBox MB_OK|MB_ICONSTOP $(NOT_INSTALLED) /SD IDOK
   Push ${FAILED}
   Call GiveUp
@@ -248,6 +255,16 @@ Function Install
   ${EndIf}
 
   RMDir /r "$INSTDIR\program.new"
+  SetOutPath "$INSTDIR\program.new"
+  System::Call 'kernel32::GetDiskFreeSpaceEx(t "$INSTDIR", *l .r0, p 0, p 0)'
+  System::Int64Op $0 / 1024
+  Pop $0
+  System::Int64Op $0 < ${SIZE_KB}
+  Pop $0
+  ${If} $0 = 1
+    Call Fail
+  ${EndIf}
+
   ClearErrors
   !include "${FILES}"
   Call CompleteProgram
@@ -257,7 +274,7 @@ Function Install
     CopyFiles /SILENT "$INSTDIR\program.new\${PROGRAM}" "$INSTDIR\program.new\${ENGINE}"
   ${EndIf}
   ${If} ${Errors}
-    Abort
+    Call Fail
   ${EndIf}
 
   SetOutPath $TEMP
@@ -301,7 +318,7 @@ Function PutInPlace
     Sleep 100
   ${Next}
   Rename "$INSTDIR\program.old" "$INSTDIR\program"
-  Abort
+  Call Fail
 FunctionEnd
 
 Section un.
