@@ -1,4 +1,4 @@
-; The installer for Windows. makeInstaller.js defines what it needs: VERSION, FILES (commands that unpack the program),
+; The installer for Windows. makeInstaller.js defines what it needs: VERSION, its NUMBERS alone, FILES (commands that unpack the program),
 ; START_BYTES, SIZE_KB, ICON, OUTPUT, COMPRESS, and SIGN where there is a command for it.
 ;
 ; `Moxtrel Bridge\program` in the user's own programs is the application. A new version is unpacked beside it and takes
@@ -39,7 +39,7 @@ BrandingText " "
 OutFile "${OUTPUT}"
 Icon "${ICON}"
 UninstallIcon "${ICON}"
-VIProductVersion "${VERSION}.0"
+VIProductVersion "${NUMBERS}.0"
 VIAddVersionKey ProductName "${NAME}"
 VIAddVersionKey ProductVersion "${VERSION}"
 VIAddVersionKey FileDescription "${NAME}"
@@ -229,11 +229,17 @@ Section
     StrCpy $isToStart 1
   ${EndIf}
 
-  ; The application may call an update that it has downloaded before its user installed a newer one.
   ReadRegStr $0 HKCU "${ENTRY}" DisplayVersion
   ${VersionCompare} "$0" "${VERSION}" $1
-  ${If} $isCalledByApplication <> 1
-  ${OrIf} $1 <> 1
+  StrCpy $2 0
+  ${If} $1 = 0
+  ${AndIf} $waited > 0
+    StrCpy $2 1 ; The user has started this installer twice.
+  ${ElseIf} $1 = 1
+  ${AndIf} $isCalledByApplication = 1
+    StrCpy $2 1 ; The application had downloaded this update before its user installed a newer one.
+  ${EndIf}
+  ${If} $2 = 0
   ${OrIfNot} ${FileExists} "$INSTDIR\program\${PROGRAM}"
     Call Install
   ${EndIf}

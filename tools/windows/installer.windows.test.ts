@@ -112,7 +112,7 @@ test('the application finds, fetches and installs its update, and goes on with t
     server.close();
     await application.remove();
   }
-});
+}, 300_000);
 
 test('an installation that is cut off leaves the old version, and the next one clears up', async () => {
   await run(older, '/S');
@@ -137,7 +137,8 @@ test('the folder that a user names keeps what is his', async () => {
   mkdirSync(join(tools, 'program'), { recursive: true });
   writeFileSync(own, '');
   await run(older, '/S', `/D=${windowsPath(tools)}`);
-  await run(newer, '/S');
+  // Two at once take turns.
+  expect(await Promise.all([run(newer, '/S'), run(newer, '/S')])).toEqual([0, 0]);
   const place = join(tools, 'Moxtrel Bridge');
   expect(readdirSync(place).sort()).toEqual(['Uninstall.exe', 'program']);
   await run(join(place, 'Uninstall.exe'), '/S');

@@ -1,6 +1,6 @@
 // npm run installer: builds the application for Windows and leaves in dist/installer/ what a release consists of,
 // ready for the web server that the update service asks: the installer, its block map, and latest.json.
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
   copyFileSync,
@@ -55,6 +55,7 @@ export async function makeRelease(source, target, { compress = true, sign } = {}
     const paths = [join(folder, PROGRAM), ...files.map((file) => join(source, file))];
     runMakensis({
       VERSION: version,
+      NUMBERS: version.replace(/[-+].*/, ''),
       FILES: join(folder, 'files.nsh'),
       START_BYTES,
       SIZE_KB: Math.ceil(paths.reduce((sum, path) => sum + statSync(path).size, 0) / 1024),
@@ -139,7 +140,11 @@ async function iconFile() {
 function runMakensis(definitions) {
   const script = join(dirname(fileURLToPath(import.meta.url)), 'installer.nsi');
   const options = Object.entries(definitions).map(([name, value]) => `-D${name}=${value}`);
-  execFileSync(findMakensis(), ['-V2', '-INPUTCHARSET', 'UTF8', ...options, script], { stdio: 'inherit' });
+  const { error, status } = spawnSync(findMakensis(), ['-V2', '-INPUTCHARSET', 'UTF8', ...options, script], {
+    stdio: 'inherit',
+  });
+  if (error) throw new Error('NSIS makes the installer: please install it', { cause: error });
+  if (status !== 0) throw new Error('The installer could not be made; the lines above say why');
 }
 
 function findMakensis() {
