@@ -329,9 +329,10 @@ FunctionEnd
 
 Section un.
   SetOutPath $TEMP
-  ; A copy of this program elsewhere has nothing to remove.
+  ; A copy of this program elsewhere has nothing to remove. The folder may have several names, and be half empty already.
   ReadRegStr $0 HKCU "${ENTRY}" InstallLocation
   ${If} $0 != $INSTDIR
+  ${AndIfNot} ${FileExists} "$INSTDIR\program\${PROGRAM}"
     Push ${FAILED}
     Call un.GiveUp
   ${EndIf}

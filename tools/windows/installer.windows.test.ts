@@ -34,6 +34,10 @@ let older: string;
 let newer: string;
 
 beforeAll(async () => {
+  // What a failed test has left.
+  const entry = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\Moxtrel Bridge';
+  await exitOf(startInWine('reg', ['delete', entry, '/f']));
+  rmSync(installed, { recursive: true, force: true });
   folder = mkdtempSync(join(tmpdir(), 'moxtrel-releases-'));
   older = await release('1.0.0', 'app/only-in-1.0.0.txt');
   newer = await release('1.1.0', 'app/only-in-1.1.0.txt');
@@ -141,7 +145,8 @@ test('the folder that a user names keeps what is his', async () => {
   expect(await Promise.all([run(newer, '/S'), run(newer, '/S')])).toEqual([0, 0]);
   const place = join(tools, 'Moxtrel Bridge');
   expect(readdirSync(place).sort()).toEqual(['Uninstall.exe', 'program']);
-  await run(join(place, 'Uninstall.exe'), '/S');
+  // Its folder has a second name, as shared and mapped ones do.
+  await exitOf(startInWine(`Z:${join(place, 'Uninstall.exe')}`, ['/S']));
   await vi.waitFor(() => expect(existsSync(place)).toBe(false), soon);
   expect(existsSync(own)).toBe(true);
 });
