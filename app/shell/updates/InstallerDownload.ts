@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto';
-import { createReadStream, createWriteStream } from 'node:fs';
+import { createHash, hash } from 'node:crypto';
+import { createReadStream, createWriteStream, readFileSync } from 'node:fs';
 import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -145,9 +145,9 @@ export class InstallerDownload {
 
   async #isSound(path: string): Promise<boolean> {
     if ((await sizeOf(path)) !== this.file.size) return false;
-    const hash = createHash('sha512');
-    await pipeline(createReadStream(path), hash);
-    return hash.digest('base64') === this.file.sha512;
+    const checksum = createHash('sha512');
+    await pipeline(createReadStream(path), checksum);
+    return checksum.digest('base64') === this.file.sha512;
   }
 
   async #removeOtherParts(): Promise<void> {
@@ -156,6 +156,15 @@ export class InstallerDownload {
       const path = join(this.folder, name);
       if (/\.(part|patched)$/.test(name) && !own.includes(path)) await rm(path, { force: true });
     }
+  }
+}
+
+/** Whether the installer is still the file that arrived. Answers at once, since a process that ends waits for nothing. */
+export function isIntact(installer: string, { sha512 }: ReleaseFile): boolean {
+  try {
+    return hash('sha512', readFileSync(installer), 'base64') === sha512;
+  } catch {
+    return false; // Somebody has removed it.
   }
 }
 

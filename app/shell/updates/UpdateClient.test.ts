@@ -155,6 +155,25 @@ describe.skipIf(process.platform === 'win32')('the update client', () => {
     expect(readdirSync(cacheFolder)).toEqual([]);
   });
 
+  it('runs no installer that was damaged after its download, and fetches it again', async () => {
+    publish('1.1.0', randomBytes(BLOCK));
+    const { client, reports, update, startInstaller, quit } = newClient();
+    await update();
+    const installer = join(cacheFolder, 'installer');
+    for (const damage of [() => rmSync(installer), () => writeFileSync(installer, randomBytes(BLOCK))]) {
+      damage();
+      client.installDownloaded();
+      reports.length = 0;
+      client.quitAndInstall();
+      await vi.waitFor(() => expect(reports).toEqual(['checking', 'available', 'downloaded']));
+    }
+    expect(startInstaller).not.toHaveBeenCalled();
+    expect(quit).not.toHaveBeenCalled();
+    client.quitAndInstall();
+    client.installDownloaded();
+    expect(startInstaller).toHaveBeenCalledOnce();
+  });
+
   it('continues a broken download, and starts over when the pieces do not fit', async () => {
     const installer = randomBytes(10 * BLOCK);
     publish('1.1.0', installer, { blockMap: undefined });

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { type Release, type ReleaseFile, readFeed } from './feed.ts';
-import { InstallerDownload } from './InstallerDownload.ts';
+import { InstallerDownload, isIntact } from './InstallerDownload.ts';
 import type { DownloadProgress } from './Progress.ts';
 import type { Transport } from './transport.ts';
 import { isNewerRelease } from './version.ts';
@@ -39,7 +39,7 @@ export class UpdateClient extends EventEmitter<UpdateReports> {
   feedAddress = '';
   #found: { release: Release; file: ReleaseFile } | undefined;
   #download: Promise<void> | undefined;
-  #ready: { release: Release; installer: string } | undefined;
+  #ready: { file: ReleaseFile; installer: string } | undefined;
   #askedToInstall = false;
 
   constructor(private readonly options: UpdateClientOptions) {
@@ -86,14 +86,20 @@ export class UpdateClient extends EventEmitter<UpdateReports> {
   /** Ends the application, lets the user see the installer at work, and starts the new version. */
   quitAndInstall(): void {
     if (!this.#ready) throw new Error('No update has been downloaded yet');
+    if (!isIntact(this.#ready.installer, this.#ready.file)) {
+      this.#ready = undefined;
+      this.check().catch(() => undefined); // It comes once more, and the reports tell how that goes.
+      return;
+    }
     this.#askedToInstall = true;
     this.options.quit();
   }
 
-  /** To be called as the process ends. */
+  /** To be called as the process ends. The download may lie hours back: what has happened to the file since then counts. */
   installDownloaded(): void {
     const asked = this.#askedToInstall;
     if (!this.#ready || !(asked || this.options.installOnQuit)) return;
+    if (!isIntact(this.#ready.installer, this.#ready.file)) return;
     this.options.startInstaller(this.#ready.installer, { silent: !asked, restart: asked });
   }
 
@@ -103,7 +109,7 @@ export class UpdateClient extends EventEmitter<UpdateReports> {
     const { cacheFolder } = this.options;
     const report = (progress: DownloadProgress) => this.emit('progress', progress);
     const installer = await new InstallerDownload(file, cacheFolder, this.options, report).run();
-    this.#ready = { release, installer };
+    this.#ready = { file, installer };
     this.emit('downloaded', release);
   }
 }
