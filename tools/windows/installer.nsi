@@ -46,6 +46,7 @@ VIAddVersionKey FileDescription "${NAME}"
 VIAddVersionKey FileVersion "${VERSION}"
 VIAddVersionKey LegalCopyright "GNU Affero General Public License"
 InstallDir "$LOCALAPPDATA\Programs\${NAME}"
+AllowRootDirInstall true ; It gets a folder there.
 ShowInstDetails nevershow
 ShowUninstDetails nevershow
 AutoCloseWindow true
@@ -284,7 +285,6 @@ Function Install
   ${EndIf}
 
   SetOutPath $TEMP
-  Call PutAside
   Call PutInPlace
   WriteUninstaller "$INSTDIR\Uninstall.exe"
   WriteRegStr HKCU "${ENTRY}" DisplayName "${NAME}"
@@ -303,7 +303,16 @@ FunctionEnd
 ; Its first bytes tell checksum and version of all the others. They come in a file of their own, without which the program
 ; would have to be fetched again with every update.
 Function CompleteProgram
-  FileOpen $0 "$INSTDIR\program.new\${PROGRAM}" a
+  StrCpy $reason $(INSTALLING)
+  StrCpy $waited 0
+  ${Do}
+    ClearErrors
+    FileOpen $0 "$INSTDIR\program.new\${PROGRAM}" a
+    ${IfNot} ${Errors}
+      ${Break}
+    ${EndIf}
+    Call Wait ; for a virus scanner
+  ${Loop}
   FileOpen $1 "$PLUGINSDIR\program-start" r
   ${For} $2 1 ${START_BYTES}
     FileReadByte $1 $3
@@ -313,17 +322,19 @@ Function CompleteProgram
   FileClose $0
 FunctionEnd
 
-; A virus scanner may still read the new files. When it doesn't let go of them, the old version comes back.
+; A virus scanner may read the new files for a minute, and a folder with open files can't be renamed. Between two attempts
+; the old version is back: when the system shuts down meanwhile, there is a program to start the next morning.
 Function PutInPlace
-  ${For} $1 1 100
+  ${For} $1 1 300
+    Call PutAside
     ClearErrors
     Rename "$INSTDIR\program.new" "$INSTDIR\program"
     ${IfNot} ${Errors}
       Return
     ${EndIf}
-    Sleep 100
+    Rename "$INSTDIR\program.old" "$INSTDIR\program"
+    Sleep 200
   ${Next}
-  Rename "$INSTDIR\program.old" "$INSTDIR\program"
   Call Fail
 FunctionEnd
 

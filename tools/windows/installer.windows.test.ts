@@ -21,7 +21,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { exitOf } from '../../app/testApplication.ts';
 import { makeRelease } from './makeInstaller.js';
 import { WindowsApplication } from './WindowsApplication.ts';
-import { drives, startInWine, startOnFullDisk, windowsBuild, windowsPath } from './wine.ts';
+import { drives, startInWine, startOnFullDisk, windowsBuild, windowsNode, windowsPath } from './wine.ts';
 
 const user = join(drives.C, 'users', userInfo().username);
 const installed = join(user, 'AppData/Local/Programs/Moxtrel Bridge');
@@ -135,12 +135,45 @@ test('an installation that is cut off leaves the old version, and the next one c
   expectWhole('1.1.0');
 });
 
+test('while a virus scanner reads the new version, the old one can be started', async () => {
+  await run(older, '/S');
+  const update = start(newer, '/S');
+  const unpacked = join(installed, 'program.new');
+  await vi.waitFor(() => expect(existsSync(unpacked)).toBe(true), { ...soon, interval: 1 });
+  update.kill('SIGSTOP');
+  // Like an open file, a program that works in the folder keeps it from being renamed.
+  const script = "fs.writeFileSync('works', ''); setTimeout(() => {}, 5000)";
+  const scanner = startInWine(windowsNode, ['-e', script], { cwd: unpacked });
+  await vi.waitFor(() => expect(existsSync(join(unpacked, 'works'))).toBe(true), soon);
+  update.kill('SIGCONT');
+
+  const program = join(installed, 'program/Moxtrel Bridge.exe');
+  let [looks, missing] = [0, 0];
+  for (; scanner.exitCode === null; looks++) {
+    if (!existsSync(program)) missing++;
+    await pause(10);
+  }
+  expect(missing / looks).toBeLessThan(0.1); // It is tried again and again.
+  expect(await exitOf(update)).toBe(0);
+  expectWhole('1.1.0');
+});
+
+test('started in its own folder, the application works elsewhere, or what it opens would keep updates out', async () => {
+  await run(older, '/S');
+  const program = join(installed, 'program');
+  const note = join(folder, 'works-in');
+  const script = `import { writeFileSync } from 'node:fs'; writeFileSync(${JSON.stringify(windowsPath(note))}, process.cwd());`;
+  writeFileSync(join(program, 'app/main.js'), script);
+  startInWine(windowsPath(join(program, 'Moxtrel Bridge.exe')), [], { cwd: program });
+  await vi.waitFor(() => expect(readFileSync(note, 'utf8')).toBe(windowsPath(user)), soon);
+});
+
 test('the folder that a user names keeps what is his', async () => {
   const tools = join(drives.D, '도구');
   const own = join(tools, 'program/own.txt');
   mkdirSync(join(tools, 'program'), { recursive: true });
   writeFileSync(own, '');
-  await run(older, '/S', `/D=${windowsPath(tools)}`);
+  await run(older, '/S', `/D=${windowsPath(tools)}\\`);
   // Two at once take turns.
   expect(await Promise.all([run(newer, '/S'), run(newer, '/S')])).toEqual([0, 0]);
   const place = join(tools, 'Moxtrel Bridge');

@@ -1,7 +1,8 @@
 // What runs first in the programs of Windows, which are a Node.js with this script inside: it finds the program's own
 // code beside it. Both programs are the same file under two names.
 const { spawn } = require('node:child_process');
-const { basename, dirname, join } = require('node:path');
+const { homedir } = require('node:os');
+const { basename, dirname, join, relative } = require('node:path');
 const { pathToFileURL } = require('node:url');
 const { constants, Script } = require('node:vm');
 
@@ -35,5 +36,8 @@ function run(script) {
  */
 function startWithMoreThreads() {
   const env = { ...process.env, UV_THREADPOOL_SIZE: '16' };
-  spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'ignore', env }).unref();
+  // Shortcuts on the desktop start us in our own folder. A program that opens a sheet for us would inherit it, and as long
+  // as it runs no update could replace the folder.
+  const cwd = relative(folder, process.cwd()) ? process.cwd() : homedir();
+  spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'ignore', env, cwd }).unref();
 }
