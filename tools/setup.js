@@ -10,14 +10,14 @@ import { installPackage } from './debianPackage.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const STAMP = join(root, 'node_modules', '.installed');
+const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
 
 requireNode();
 installDependencies();
 await installPrograms();
 
 function requireNode() {
-  const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
-  if (major < 18 || (major === 18 && minor < 19)) {
+  if (isOlderThan(18, 19)) {
     fail(`Moxtrel Bridge is installed with Node.js 18.19 or newer; this is ${process.version}.`);
   }
 }
@@ -28,13 +28,24 @@ function installDependencies() {
     .digest('hex');
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === wanted) return;
   console.log('Installing dependencies (about a minute the first time) …');
-  const result = spawnSync('npm', ['ci', '--no-fund', '--no-audit', '--loglevel=error'], {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-  });
+  const result = spawnSync('npm', installation(), { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
   if (result.status !== 0) fail('The dependencies could not be installed; the lines above say why.');
   writeFileSync(STAMP, wanted);
+}
+
+/** On an old Node.js, npm would leave out compiled parts that are made for newer ones: it then runs on ours, too. */
+function installation() {
+  const npm = process.env['npm_execpath'];
+  if (!npm || !isOlderThan(22, 12) || (major === 20 && minor >= 19)) return ['ci'];
+  const { optionalDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const ours = `node-${process.platform}-${process.arch}`;
+  const script = process.platform === 'win32' ? `"${npm}"` : npm; // A shell reads it there.
+  return ['exec', '--yes', `--package=${ours}@${optionalDependencies[ours]}`, '--', 'node', script, 'ci'];
+}
+
+/** @param {number} wantedMajor @param {number} wantedMinor */
+function isOlderThan(wantedMajor, wantedMinor) {
+  return major < wantedMajor || (major === wantedMajor && minor < wantedMinor);
 }
 
 async function installPrograms() {
