@@ -9,6 +9,8 @@ import { runPowerShell } from '../../desktop/powerShell.ts';
 
 /** A browser whose application was killed puts its things away and ends; it gets this long. */
 const PATIENCE_MS = 3000;
+/** The first question to Windows about its processes takes seconds. */
+const ANSWER_MS = 15_000;
 
 export function noteBrowser(profileDir: string, pid: number): Promise<void> {
   return writeFile(noteOf(profileDir), String(pid));
@@ -46,7 +48,7 @@ async function commandLine(pid: number): Promise<string> {
     if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8');
     if (process.platform === 'darwin') return (await run('ps', ['-o', 'command=', '-p', String(pid)])).stdout;
     const question = "Answer (Get-CimInstance Win32_Process -Filter ('ProcessId=' + $request.pid)).CommandLine";
-    return await runPowerShell(new Programs(), question, { pid }, PATIENCE_MS);
+    return await runPowerShell(new Programs(), question, { pid }, ANSWER_MS);
   } catch {
     return ''; // It has ended meanwhile, or is not ours to look at.
   }
