@@ -21,11 +21,17 @@ export class WindowsApplication extends TestApplication {
     super(userFolder);
   }
 
+  /** Before the first start. */
   async prepare(): Promise<this> {
     this.debuggingPort = await freePort();
     this.#bridge = new BrowserBridge(this.debuggingPort);
     this.#bridgePort = await this.#bridge.listen();
     return this;
+  }
+
+  override async startForTools(): Promise<ChildProcess> {
+    await this.prepare();
+    return this.start();
   }
 
   protected override spawn(options: readonly string[]): ChildProcess {

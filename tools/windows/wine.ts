@@ -79,6 +79,7 @@ export function windowsPath(path: string): string {
 }
 
 export function linuxPath(path: string): string {
+  if (path[1] !== ':') return path.replaceAll('\\', '/'); // On the drive of this computer, where the tests start programs.
   const [, folder] = driveFolders.find(([drive]) => drive === path[0]?.toUpperCase())!;
   return folder + path.slice(2).replaceAll('\\', '/');
 }
