@@ -8,6 +8,8 @@ const { constants, Script } = require('node:vm');
 
 // The program stands in the place of the script, too.
 process.argv.splice(1, 1);
+// `fork` names the options of Node.js ahead of the script. This program has them already.
+while (process.send && process.argv[1]?.startsWith('--')) process.argv.splice(1, 1);
 
 const folder = dirname(process.execPath);
 if (process.send)
