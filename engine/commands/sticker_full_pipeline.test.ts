@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -18,16 +18,16 @@ const work = mkdtempSync(join(tmpdir(), 'stickers-'));
 afterAll(() => rmSync(work, { recursive: true }));
 
 async function run(payload: EnginePayload) {
-  const { stdout } = await promisify(execFile)(process.execPath, [
-    join(resources, 'python/engine.js'),
-    'convert',
-    '--json',
-    JSON.stringify(payload),
-  ]);
+  const { stdout } = await promisify(execFile)(
+    process.execPath,
+    [join(resources, 'python/engine.js'), 'convert', '--json', JSON.stringify(payload)],
+    { env: { ...process.env, HOME: home, XDG_CACHE_HOME: '' } },
+  );
   const messages = stdout.split('\n').map(readReply);
   return messages.filter((message) => message && !message._done) as EngineMessage[];
 }
 
+const home = join(work, 'home');
 const fileOf = (id: string, name: string) => join(work, 'queued', id, name);
 
 function addJob(id: string, extension: string, picture: Buffer): void {
@@ -72,6 +72,8 @@ test('pictures become stickers: one closed line around all pieces, as far from t
     color_gate_thresh: 20,
     color_gate_high: 128,
   });
+  // The library of the model gathers there what it wants to tell its maker.
+  expect(existsSync(home)).toBe(false);
   const done = (job_id: string) => [
     { job_id, phase: 'rembg', ok: true },
     { job_id, phase: 'cutline', ok: true, pdf_size_mm: [expect.closeTo(46, 0), expect.closeTo(16, 0)] },

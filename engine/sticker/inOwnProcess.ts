@@ -16,6 +16,8 @@ export async function inOwnProcess(payload: StickerPayload, send: Send, onCrash:
   for (const { job_id: jobId } of payload.jobs) {
     child ??= fork(fileURLToPath(new URL('./sticker.child.js', import.meta.url)), {
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+      // The library of the background model would else report each use to its maker.
+      env: { ...process.env, ORT_DISABLE_TELEMETRY: '1' },
     });
     const isDone = await doJob(child, { payload, jobId }, send);
     if (isDone) continue;
