@@ -111,11 +111,14 @@ test('every command finds the same fault in a file, and goes on with the next', 
 /** Of a protection that only its maker's readers can open. */
 const PASSWORD = '/Encrypt<</Filter/Other/V 4>>';
 
-test.each(['a daemon', 'a run that draws', 'a run whose file cannot be read on'])(
+/** Windows has no file that can be opened and not read. */
+const endless = process.platform === 'win32' ? [] : ['a run whose file cannot be read on'];
+
+test.each(['a daemon', 'a run that draws', ...endless])(
   'the engine ends when the application that started it is killed: %s',
   async (kind) => {
     writeFileSync(join(folder, 'a run that draws.pdf'), nestedForms(12, 10));
-    if (kind === 'a run whose file cannot be read on') execFileSync('mkfifo', [join(folder, `${kind}.pdf`)]);
+    if (endless.includes(kind)) execFileSync('mkfifo', [join(folder, `${kind}.pdf`)]);
     const jobs = ['missing', kind].map((name) => ({
       job_id: name,
       pdf_path: join(folder, `${name}.pdf`),

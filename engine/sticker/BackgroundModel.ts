@@ -1,6 +1,6 @@
 import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
-import { InferenceSession, Tensor } from 'onnxruntime-node';
+import type { InferenceSession, Tensor } from 'onnxruntime-node';
 import sharp from 'sharp';
 import type { Picture } from './readPicture.ts';
 
@@ -10,12 +10,16 @@ export const SIDE = 1024;
 /** Tells a picture's subject from its background. */
 export class BackgroundModel {
   readonly #session: InferenceSession;
+  readonly #Tensor: typeof Tensor;
 
-  private constructor(session: InferenceSession) {
+  private constructor(session: InferenceSession, tensor: typeof Tensor) {
     this.#session = session;
+    this.#Tensor = tensor;
   }
 
+  /** Not every Windows has what the library needs. Pictures that are transparent already do without it. */
   static async load(): Promise<BackgroundModel> {
+    const { InferenceSession, Tensor } = await import('onnxruntime-node');
     const file = fileURLToPath(new URL('./background.onnx', import.meta.url));
     return new BackgroundModel(
       await InferenceSession.create(file, {
@@ -25,6 +29,7 @@ export class BackgroundModel {
         intraOpNumThreads: Math.ceil(availableParallelism() / 2),
         extra: { session: { intra_op: { allow_spinning: '0' } } },
       }),
+      Tensor,
     );
   }
 
@@ -39,7 +44,7 @@ export class BackgroundModel {
     for (let at = 0; at < square.length; at++) {
       planes[(at % 3) * SIDE * SIDE + Math.floor(at / 3)] = (square[at]! - 128) / 256;
     }
-    const input = new Tensor('float32', planes, [1, 3, SIDE, SIDE]);
+    const input = new this.#Tensor('float32', planes, [1, 3, SIDE, SIDE]);
     const { output } = await this.#session.run({ input }, ['output']);
     return Uint8Array.from(output!.data as Float32Array, (share) =>
       Math.max(0, Math.min(255, Math.round(share * 255))),

@@ -12,6 +12,7 @@ const ROADS = [
   'app/service/hotfolder/restart.test.ts',
   'app/service/nesting/nestingRoad.test.ts',
   'app/service/nesting/nestingRestart.test.ts',
+  'app/service/sticker/stickerRoad.test.ts',
   // From the web service into the shop's folders, and from the PC.
   'app/service/intake/orders/orderRoad.test.ts',
   'app/service/intake/shopDay.test.ts',

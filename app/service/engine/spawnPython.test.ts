@@ -122,7 +122,7 @@ test('a payload too long for a command line travels in a file that only the user
      setTimeout(() => {}, 300);`,
     { payload, onStdout: (line) => lines.push(line) },
   );
-  await expect.poll(() => lines.length).toBe(3);
+  await expect.poll(() => lines.length, { timeout: 20_000 }).toBe(3);
   const [command, path = '', length] = lines;
   expect([command, length]).toEqual(['convert --json-file', '3000000']);
   // On Windows the folder of the user's own data is closed to others.

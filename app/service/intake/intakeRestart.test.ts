@@ -172,4 +172,4 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
       storedBefore.has(submissions[index]!) ? /done|interrupted/ : 'done',
     );
   }
-}, 120_000);
+}, 300_000);

@@ -18,10 +18,15 @@ const { userDataDir } = runtime();
 const dropFolder = join(userDataDir, 'drop');
 const output = join(userDataDir, 'finished');
 const workPath = workFolderPath('hotfolderSticker');
+const databaseFile = join(userDataDir, 'moxtrel_qk.db');
 
 beforeEach(() => {
   for (const folder of [dropFolder, output, workPath]) rmSync(folder, { recursive: true, force: true });
-  for (const name of readdirSync(userDataDir)) if (name.startsWith('moxtrel_qk')) rmSync(join(userDataDir, name));
+  if (existsSync(databaseFile)) {
+    const database = new Database(databaseFile);
+    database.exec('DELETE FROM jobs');
+    database.close();
+  }
   mkdirSync(dropFolder);
   mkdirSync(join(userDataDir, 'settings'), { recursive: true });
   const settings = { outputPath: output, targetSizeMm: 30 };
@@ -40,7 +45,7 @@ async function draw(name: string, { pixels = 800, ground = 'none' } = {}): Promi
 
 /** What became of each picture, by its name. */
 async function stickers(): Promise<string[]> {
-  const database = new Database(join(userDataDir, 'moxtrel_qk.db'), { readOnly: true });
+  const database = new Database(databaseFile, { readOnly: true });
   const rows = new Map(
     database
       .prepare<[], JobRow>('SELECT * FROM jobs')

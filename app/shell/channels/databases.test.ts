@@ -46,7 +46,7 @@ it('lists the newest sheet of each output that still has its folder, with what i
   const sheets = await ask('db:getNestingSheetInfo', { startDate: '2000-01-01', endDate: '2999-01-01' });
   // Where case doesn't matter, the second is the same output again.
   const newest = process.platform === 'win32' ? 1 : 0;
-  const cutPath = outputs[newest]!.replace(/print/i, 'cut');
+  const cutPath = outputs[newest]!.replace(/print\.pdf$/i, 'cut.pdf');
   expect(sheets).toMatchObject([
     { process_id: 'p2', pdfExists: false, aiExists: true, cutPath: '', cutExists: false },
     { process_id: `p${newest}`, pdfExists: true, aiExists: false, cutPath, cutExists: true },
