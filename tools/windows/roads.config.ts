@@ -8,6 +8,8 @@ export default defineConfig({
     setupFiles: ['tools/test-runtime.ts'],
     testTimeout: 180_000,
     hookTimeout: 180_000,
+    // Each process takes its time to start there.
+    expect: { poll: { timeout: 20_000 } },
     maxWorkers: 4,
   },
 });

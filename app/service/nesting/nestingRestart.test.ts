@@ -72,7 +72,7 @@ it('nests every part once, though the application is killed at each stage of its
     timeout: 20_000,
     interval: 50,
   });
-  await vi.waitFor(() => expect(filesIn(runs)).toEqual([]), { timeout: 5000, interval: 50 });
+  await vi.waitFor(() => expect(filesIn(runs)).toEqual([]), { timeout: 20_000, interval: 50 });
   const { rows, sheets } = records();
   expect(rows).toEqual(names.map((name) => ({ original_name: `${name}.pdf`, part_count: 2 })));
   expect(filesIn(join(workFolder, 'output'), /\.pdf/)).toEqual(sheets);
