@@ -3,12 +3,14 @@
 // machine, while all else runs on the one that comes with the dependencies.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { installPackage } from './debianPackage.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
+/** The package with the Node.js that everything else runs on. */
+const ours = `node-${process.platform}-${process.arch}`;
 const STAMP = join(root, 'node_modules', '.installed');
 const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
 
@@ -30,7 +32,15 @@ function installDependencies() {
   console.log('Installing dependencies (about a minute the first time) …');
   const result = spawnSync('npm', installation(), { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
   if (result.status !== 0) fail('The dependencies could not be installed; the lines above say why.');
+  putNodeInReach();
   writeFileSync(STAMP, wanted);
+}
+
+/** Scripts take their `node` from there; versions of npm before 11 forget to put it there. */
+function putNodeInReach() {
+  const name = process.platform === 'win32' ? 'node.exe' : 'node';
+  const link = join(root, 'node_modules/.bin', name);
+  if (!existsSync(link)) linkSync(join(root, 'node_modules', ours, 'bin', name), link);
 }
 
 /** On an old Node.js, npm would leave out compiled parts that are made for newer ones: it then runs on ours, too. */
@@ -38,7 +48,6 @@ function installation() {
   const npm = process.env['npm_execpath'];
   if (!npm || !isOlderThan(22, 12) || (major === 20 && minor >= 19)) return ['ci'];
   const { optionalDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
-  const ours = `node-${process.platform}-${process.arch}`;
   const script = process.platform === 'win32' ? `"${npm}"` : npm; // A shell reads it there.
   return ['exec', '--yes', `--package=${ours}@${optionalDependencies[ours]}`, '--', 'node', script, 'ci'];
 }
