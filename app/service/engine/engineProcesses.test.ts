@@ -1,9 +1,17 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterEach, expect, test, vi } from 'vitest';
 import { runtime } from '../base/runtime.ts';
-import { killEngineProcesses, startEngineProcess, writePayloadFile } from './engineProcesses.ts';
+import {
+  endProcessTree,
+  hasEnded,
+  killEngineProcesses,
+  killProcess,
+  startEngineProcess,
+  writePayloadFile,
+} from './engineProcesses.ts';
 
 const notes = join(runtime().userDataDir, 'engine-processes');
 const children: ChildProcess[] = [];
@@ -40,3 +48,15 @@ test.skipIf(process.platform === 'win32')(
     expect(existsSync(payload.path)).toBe(false);
   },
 );
+
+test.runIf(process.platform === 'win32')('a process that has ended is not ended by its number again', async () => {
+  const child = startEngineProcess(process.execPath, idle, { workingFolder: runtime().userDataDir, input: 'ignore' });
+  const kill = vi.spyOn(process, 'kill');
+  endProcessTree(child); // Without a taskkill that knows trees, by its number.
+  await expect.poll(() => kill.mock.calls).toEqual([[child.pid, 'SIGKILL']]);
+  await expect.poll(() => hasEnded(child)).toBe(true);
+  killProcess(child);
+  await pause(3000); // For a taskkill that would still be on its way.
+  expect(kill).toHaveBeenCalledTimes(1);
+  kill.mockRestore();
+});

@@ -70,17 +70,26 @@ export function startEngineProcess(
 
 /** Ends a process that `startEngineProcess` made, and every process that it started. */
 export function killProcessTree(pid: number, signal: 'SIGTERM' | 'SIGKILL' = 'SIGKILL'): void {
-  if (process.platform === 'win32') {
-    // Some shops forbid their users this program: then at least the process itself ends.
-    taskkill('/PID', String(pid)).on('exit', (code) => code === 0 || kill(pid, 'SIGKILL'));
-  } else {
-    kill(-pid, signal);
-  }
+  if (process.platform === 'win32') endTreeOnWindows(pid);
+  else kill(-pid, signal);
 }
 
-function taskkill(...which: string[]): ChildProcess {
+/** Once a process has ended, its number soon belongs to another program; what it started has ended with it. */
+function endTreeOnWindows(pid: number): void {
+  if (!running.has(pid)) return;
+  // Some shops forbid their users this program: then at least the process itself ends.
+  taskkill(['/PID', String(pid)], () => running.has(pid) && kill(pid, 'SIGKILL'));
+}
+
+function taskkill(which: readonly string[], onFailure: () => unknown = () => {}): void {
   const options = { stdio: 'ignore', windowsHide: true } as const;
-  return spawn(programOfWindows('System32/taskkill.exe'), ['/F', '/T', ...which], options).on('error', () => undefined);
+  try {
+    spawn(programOfWindows('System32/taskkill.exe'), ['/F', '/T', ...which], options)
+      .on('error', onFailure)
+      .on('exit', (code) => code === 0 || onFailure());
+  } catch {
+    onFailure();
+  }
 }
 
 function kill(pid: number, signal: 'SIGTERM' | 'SIGKILL'): void {
@@ -132,7 +141,7 @@ export function killEngineProcesses(): void {
 /** By now another program may have such a number: there the name tells them apart, and nothing else is as quick to ask. */
 function endOnWindows(earlier: ReadonlyMap<number, number>): void {
   const name = `IMAGENAME eq ${basename(engineProgram())}`;
-  for (const pid of earlier.keys()) taskkill('/FI', `PID eq ${pid}`, '/FI', name);
+  for (const pid of earlier.keys()) taskkill(['/FI', `PID eq ${pid}`, '/FI', name]);
 }
 
 function endSinceStart(earlier: ReadonlyMap<number, number>): void {
