@@ -47,6 +47,8 @@ export class Programs {
         },
       );
       this.#running.add(child);
+      // PowerShell reads its input to the end before it ends itself.
+      child.stdin?.end();
     });
   }
 

@@ -3,10 +3,15 @@ import type { Programs } from './Programs.ts';
 
 const powerShell = () => programOfWindows('System32/WindowsPowerShell/v1.0/powershell.exe');
 
-/** Reads the record `$request` and answers through `Answer`, both free of any code page. */
+/** Reads the record `$request`, answers through `Answer` and says why it fails, all free of any code page. */
 const frame = `
 $ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
+trap {
+  $reason = [Text.Encoding]::UTF8.GetBytes($_.ToString())
+  [Console]::OpenStandardError().Write($reason, 0, $reason.Length)
+  exit 1
+}
 function Answer($text) {
   [Console]::Out.Write([Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($text)))
 }

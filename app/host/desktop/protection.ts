@@ -97,9 +97,10 @@ export function keySealedByWindows(programs: Programs, facilities: Facilities, u
 
   const newKey = async (): Promise<Buffer> => {
     const answer = await runPowerShell(programs, sealScript, {}, POWERSHELL_LIMIT_MS);
-    const [key = '', sealed = ''] = answer.split(' ');
+    const [text = '', sealed = ''] = answer.split(' ');
+    const key = keyOf(text);
     await replaceFile(path, sealed);
-    return keyOf(key);
+    return key;
   };
 
   return async () => {
