@@ -30,6 +30,10 @@ it.skipIf(process.platform === 'win32')('opens the data folder to its owner alon
   expect(() => openDataFolder(join(folder, 'file/data'))).toThrow(/file\/data can't be written \(E(ACCES|NOTDIR)/);
 });
 
+it.runIf(process.platform === 'win32')('says when the drive of the data folder is gone', () => {
+  expect(() => openDataFolder('Q:\\Moxtrel Bridge')).toThrow(/can't be written \(ENOENT/);
+});
+
 it('clears what interrupted saves have left, and nothing else', async () => {
   const written = (name: string, hoursAgo: number) => {
     const path = join(folder, name);

@@ -18,7 +18,7 @@ const ABANDONED_MS = 60 * 60_000;
 export function openDataFolder(folder: string): void {
   try {
     let existing = folder;
-    while (!existsSync(existing)) existing = dirname(existing);
+    while (!existsSync(existing) && existing !== dirname(existing)) existing = dirname(existing);
     // Some versions of Node.js say "no such file" when they may not make a folder.
     accessSync(existing, constants.W_OK | constants.X_OK);
     mkdirSync(folder, { recursive: true });

@@ -37,5 +37,5 @@ export function isWithinReach(path: string): Promise<boolean> {
 
 /** Only on Windows a path tells its drive or share. Elsewhere a folder answers for those below it. */
 function shareOf(folder: string): string {
-  return process.platform === 'win32' ? parse(folder).root.toLowerCase() : resolve(folder) + sep;
+  return process.platform === 'win32' ? parse(resolve(folder)).root.toLowerCase() : resolve(folder) + sep;
 }
