@@ -1,5 +1,14 @@
-import { closeSync, linkSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, linkSync, mkdirSync, openSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+
+/** With its parents. Windows refuses that for a whole drive, which is there already. */
+export function makeFolder(path: string): void {
+  try {
+    mkdirSync(path, { recursive: true });
+  } catch (error) {
+    if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) throw error;
+  }
+}
 
 /** Makes a file appear whole under its name: the application takes a file that exists for a finished one. */
 export function writeWhole(path: string, content: Uint8Array): void {
@@ -31,7 +40,7 @@ const isTaken = (error: unknown) => (error as NodeJS.ErrnoException).code === 'E
 
 function withTemporary<Result>(path: string, content: Uint8Array, use: (temporary: string) => Result): Result {
   const temporary = `${path}.${process.pid}.tmp`;
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
   try {
     writeFileSync(temporary, content);
     return use(temporary);

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { type Dirent, existsSync, lstatSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { copyNote } from '../../app/shared/copyNote.ts';
 import { SIDECAR_ENDING } from '../../app/shared/jobs.ts';
@@ -119,12 +119,18 @@ export class Inbox {
       const entries = readdirSync(this.#folder, { withFileTypes: true });
       this.#error = undefined;
       return entries
-        .filter((entry) => entry.isFile() && !NOT_FOR_US.test(entry.name) && !entry.name.endsWith(SIDECAR_ENDING))
+        .filter((entry) => this.#isFile(entry) && !NOT_FOR_US.test(entry.name) && !entry.name.endsWith(SIDECAR_ENDING))
         .map(({ name }) => name);
     } catch (error) {
       this.#error = (error as NodeJS.ErrnoException).code ?? 'UNKNOWN';
       return []; // A network drive may come back.
     }
+  }
+
+  /** On Windows, what a cloud drive has stored away looks like a link here, and yet is a file like any other. */
+  #isFile(entry: Dirent): boolean {
+    if (!entry.isSymbolicLink()) return entry.isFile();
+    return lstatSync(join(this.#folder, entry.name), { throwIfNoEntry: false })?.isFile() === true;
   }
 
   /** Nothing when the file has just gone, which the next look finds out. */

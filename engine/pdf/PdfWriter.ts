@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs';
+import { closeSync, openSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { deflateSync } from 'node:zlib';
-import { removeWhenFree, renameWhenFree } from '../files.ts';
+import { makeFolder, removeWhenFree, renameWhenFree } from '../files.ts';
 import { type PdfDictionary, type PdfValue, Reference, writeValue } from './values.ts';
 
 /** So much is written at once. */
@@ -42,7 +42,7 @@ export class PdfWriter {
     this.#path = path;
     this.#isPacked = isPacked;
     this.#temporary = `${path}.${process.pid}.tmp`;
-    mkdirSync(dirname(path), { recursive: true });
+    makeFolder(dirname(path));
     this.#file = openSync(this.#temporary, 'w');
     // The second line tells programs that move files that this one is not text.
     this.#write(`%PDF-${version}\n%\xe2\xe3\xcf\xd3\n`);

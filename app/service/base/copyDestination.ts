@@ -1,7 +1,8 @@
-import { mkdir, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { CopyDestStatus } from '../../shared/channels/index.ts';
 import { askFolder } from './askFolder.ts';
+import { makeFolder } from './files.ts';
 
 /** Whether finished files can be copied to that folder. */
 export async function checkCopyDest(path: string): Promise<CopyDestStatus> {
@@ -20,7 +21,7 @@ export async function createCopyDest(path: string): Promise<CopyDestStatus> {
   const folder = path.trim();
   if (!isAbsolute(folder)) return { status: 'not_absolute' };
   try {
-    await askFolder(folder, () => mkdir(folder, { recursive: true }));
+    await askFolder(folder, () => makeFolder(folder));
   } catch (error) {
     return { status: 'error', error: copyErrorCode(error) };
   }

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { access, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
+import { access, lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 export function fileExists(path: string): Promise<boolean> {
@@ -13,6 +15,33 @@ export function isFolder(path: string): Promise<boolean> {
   return stat(path).then(
     (status) => status.isDirectory(),
     () => false,
+  );
+}
+
+/** Makes a folder that the user has chosen, with its parents. Windows refuses that for a whole drive, which is there already. */
+export async function makeFolder(path: string): Promise<void> {
+  try {
+    await mkdir(path, { recursive: true });
+  } catch (error) {
+    if (!(await isFolder(path))) throw error;
+  }
+}
+
+/** Something in a folder; links are neither files nor folders. */
+export type FolderEntry = Pick<Dirent, 'name' | 'isFile' | 'isDirectory'>;
+
+/**
+ * What lies in a folder that the user has chosen. On Windows, what a cloud drive or a server has stored away looks like a
+ * link to `readdir`, and yet is a file or a folder like any other.
+ */
+export async function readFolder(folder: string): Promise<FolderEntry[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  return Promise.all(
+    entries.map(async (entry) => {
+      if (!entry.isSymbolicLink()) return entry;
+      const itself = await lstat(join(folder, entry.name)).catch(() => entry);
+      return { name: entry.name, isFile: () => itself.isFile(), isDirectory: () => itself.isDirectory() };
+    }),
   );
 }
 

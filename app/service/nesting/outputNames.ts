@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { OutputHint } from '../../shared/nest/nestingResult.ts';
+import { readFolder } from '../base/files.ts';
 import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 
 /** Every confirmed sheet gets a numbered folder of its own: `<output>/2026/02/12/003/k_260212_003.pdf`. */
@@ -44,7 +45,7 @@ export function dayOf(date: Date): [yyyy: string, mm: string, dd: string] {
 }
 
 export async function nextSequence(dayFolder: string): Promise<number> {
-  const entries = await readdir(dayFolder, { withFileTypes: true }).catch(() => []); // The first sheet of the day.
+  const entries = await readFolder(dayFolder).catch(() => []); // The first sheet of the day.
   const numbers = entries.filter((entry) => entry.isDirectory()).map(({ name }) => Number.parseInt(name, 10) || 0);
   return Math.max(0, ...numbers) + 1;
 }

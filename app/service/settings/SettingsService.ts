@@ -6,7 +6,7 @@ import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
 import type { HotFolderSetting, SettingsKey, SettingsRecords } from '../../shared/settingsRecords.ts';
-import { readText, renameWhenFree, replaceFile } from '../base/files.ts';
+import { makeFolder, readText, renameWhenFree, replaceFile } from '../base/files.ts';
 import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { type NestingKey, productOptions, useProductOptions } from './nestingOptions.ts';
@@ -168,6 +168,6 @@ async function makeHotFolders(key: HotFolderKey, dropFolder: string | undefined)
   const failAs = (what: string) => (error: unknown) => {
     throw new Error(`Failed to create ${what}: ${messageOf(error)}`);
   };
-  await mkdir(dropFolder, { recursive: true }).catch(failAs(`${kind || 'user '}hot folder`));
+  await makeFolder(dropFolder).catch(failAs(`${kind || 'user '}hot folder`));
   await makeWorkFolder(folder).catch(failAs(`${kind}hot folder structure`));
 }

@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { FacilityUnavailable } from '../../host/index.ts';
 import { copyOver } from '../../service/base/deliverFile.ts';
-import { fileExists, replaceFile } from '../../service/base/files.ts';
+import { fileExists, makeFolder, readFolder, replaceFile } from '../../service/base/files.ts';
 import type { DirectoryEntry, FileChannels } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { pathOf } from '../../shared/pathArgument.ts';
@@ -46,7 +46,7 @@ export function fileAnswers({ host, runtime, translation }: ShellContext): Answe
     },
     'fs:saveFileBase64': async (path, data) => {
       if (!path) throw new Error('filePath required');
-      await mkdir(dirname(path), { recursive: true });
+      await makeFolder(dirname(path));
       const isDataAddress = typeof data === 'string' && data.startsWith('data:');
       const base64 = isDataAddress ? (data.split(',', 2)[1] ?? '') : data;
       await replaceFile(path, Buffer.from(base64, 'base64'));
@@ -83,7 +83,7 @@ export function fileAnswers({ host, runtime, translation }: ShellContext): Answe
 }
 
 async function entriesOf(folder: string): Promise<DirectoryEntry[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
+  const entries = await readFolder(folder);
   const described = await Promise.all(
     entries.map(async (entry) => {
       const path = join(folder, entry.name);

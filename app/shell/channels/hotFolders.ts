@@ -1,7 +1,8 @@
 import { randomInt } from 'node:crypto';
-import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { stat, writeFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { copyBeside } from '../../service/base/deliverFile.ts';
+import { makeFolder } from '../../service/base/files.ts';
 import type { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
 import { workFolderPath, workFolders } from '../../service/settings/workFolders.ts';
 import type { DroppedFile, HotFolderChannels, HotFolderProduct, WatcherOutcome } from '../../shared/channels/index.ts';
@@ -62,7 +63,7 @@ async function dropFiles({ translation, ...shell }: ShellContext, files: string[
   if (!record?.hotFolderPath) return { success: false as const, error: translation.t('main.hotfolderNotSet') };
 
   const copyNotes = join(workFolderPath(workFolders[key]), COPY_NOTES);
-  for (const folder of [record.hotFolderPath, copyNotes]) await mkdir(folder, { recursive: true });
+  for (const folder of [record.hotFolderPath, copyNotes]) await makeFolder(folder);
   const results: DroppedFile[] = [];
   for (const file of files) {
     const name = basename(file);

@@ -1,6 +1,7 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { reserveFile } from '../../service/base/deliverFile.ts';
+import { makeFolder } from '../../service/base/files.ts';
 import { nextSheetNames, sheetPdfCommand } from '../../service/nesting/SheetProduction.ts';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';
 import { stickerProductionOptions } from '../../service/sticker/stickerProduction.ts';
@@ -43,7 +44,7 @@ async function createSheetPdf(shell: ShellContext, order: SheetPdfOrder) {
   };
   const production = order.outputProfile === 'stickerSheet' && { production: await stickerProduction(shell) };
 
-  await mkdir(order.outputDir, { recursive: true });
+  await makeFolder(order.outputDir);
   const outputPath = order.outputFileName
     ? join(order.outputDir, order.outputFileName)
     : await reserveNextNumber(order.outputDir);

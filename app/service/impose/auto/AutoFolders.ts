@@ -7,7 +7,7 @@ import { customerIntakeFields } from '../../../shared/settings/customerIntake.ts
 import { valuesOf } from '../../../shared/settings/fields.ts';
 import { askFolder } from '../../base/askFolder.ts';
 import { checkCopyDest } from '../../base/copyDestination.ts';
-import { isFolder } from '../../base/files.ts';
+import { isFolder, readFolder } from '../../base/files.ts';
 import { codeOf } from '../errorCode.ts';
 import type { PresetStore } from '../PresetStore.ts';
 import { loadRecord, settingsService } from '../settingsRecords.ts';
@@ -92,7 +92,7 @@ async function intakeFolder(): Promise<string> {
 
 /** How many files lie in the folders of each kind. */
 async function waitingBelow(root: string): Promise<ImposeAutoState['kinds']> {
-  const entries = await askFolder(root, () => readdir(root, { withFileTypes: true })).catch(() => []);
+  const entries = await askFolder(root, () => readFolder(root)).catch(() => []);
   const countIn = async (folder: string) => {
     const names = await askFolder(root, () => readdir(folder)).catch(() => []);
     return names.filter((name) => /\.pdf$/i.test(name)).length;

@@ -1,11 +1,11 @@
-import type { Dirent, Stats } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { AUTO_KINDS, type AutoKind, SIDECAR_SUFFIX } from '../../../shared/impose/autoLink.ts';
 import type { WatcherStatus } from '../../../shared/impose/imposeJobs.ts';
 import { askFolder } from '../../base/askFolder.ts';
 import { copyErrorCode } from '../../base/copyDestination.ts';
-import { fileExists } from '../../base/files.ts';
+import { type FolderEntry, fileExists, readFolder } from '../../base/files.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { codeOf } from '../errorCode.ts';
 import { foldersOfKind, makeKindFolder } from './kindFolders.ts';
@@ -87,11 +87,11 @@ export class ImposeAutoWatcher {
   async #look(): Promise<void> {
     const root = (await this.watching.getRoot().catch(() => '')).trim();
     if (!root) return this.#tell('no_folder', '');
-    let entries: Dirent[];
+    let entries: FolderEntry[];
     try {
       const folder = await askFolder(root, () => stat(root));
       if (!folder.isDirectory()) return this.#tell('unreachable', root, 'not_dir');
-      entries = await askFolder(root, () => readdir(root, { withFileTypes: true }));
+      entries = await askFolder(root, () => readFolder(root));
     } catch (error) {
       return codeOf(error) === 'ENOENT'
         ? this.#tell('missing', root, 'ENOENT')
@@ -112,7 +112,7 @@ export class ImposeAutoWatcher {
     this.#seen = seen;
   }
 
-  async #pdfsBelow(root: string, entries: readonly Dirent[]): Promise<Pick<AutoFile, 'path' | 'kind'>[]> {
+  async #pdfsBelow(root: string, entries: readonly FolderEntry[]): Promise<Pick<AutoFile, 'path' | 'kind'>[]> {
     const files = [];
     for (const kind of AUTO_KINDS) {
       for (const folder of await this.#foldersOf(root, entries, kind)) {
@@ -123,7 +123,7 @@ export class ImposeAutoWatcher {
     return files;
   }
 
-  async #foldersOf(root: string, entries: readonly Dirent[], kind: AutoKind): Promise<string[]> {
+  async #foldersOf(root: string, entries: readonly FolderEntry[], kind: AutoKind): Promise<string[]> {
     const folders = foldersOfKind(root, entries, kind);
     if (folders.length > 0 || root === this.#preparedRoot) return folders;
     try {
@@ -160,7 +160,7 @@ export class ImposeAutoWatcher {
 
 /** Neither hidden files nor those that an office program keeps beside an open one. */
 async function pdfsIn(folder: string, root: string): Promise<string[]> {
-  const entries = await askFolder(root, () => readdir(folder, { withFileTypes: true })).catch(() => []);
+  const entries = await askFolder(root, () => readFolder(folder)).catch(() => []);
   return entries
     .filter((entry) => entry.isFile() && /^(?!~\$|\.).*\.pdf$/i.test(entry.name))
     .map(({ name }) => join(folder, name));

@@ -1,7 +1,7 @@
-import type { Dirent } from 'node:fs';
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type AutoFolder, autoFolderNameFor, isAutoFolder } from '../../../shared/impose/autoLink.ts';
+import { type FolderEntry, readFolder } from '../../base/files.ts';
 
 /** The folders of a kind below the watched one, by their names in any language. */
 export async function kindDirs(
@@ -9,11 +9,11 @@ export async function kindDirs(
   kind: AutoFolder,
   { lang = 'ko', create = false }: { lang?: string; create?: boolean } = {},
 ): Promise<string[]> {
-  const folders = foldersOfKind(root, await readdir(root, { withFileTypes: true }).catch(() => []), kind);
+  const folders = foldersOfKind(root, await readFolder(root).catch(() => []), kind);
   return folders.length > 0 || !create ? folders : [await makeKindFolder(root, kind, lang)];
 }
 
-export function foldersOfKind(root: string, entries: readonly Dirent[], kind: AutoFolder): string[] {
+export function foldersOfKind(root: string, entries: readonly FolderEntry[], kind: AutoFolder): string[] {
   return entries
     .filter((entry) => entry.isDirectory() && isAutoFolder(kind, entry.name))
     .map(({ name }) => join(root, name));

@@ -1,5 +1,6 @@
-import { copyFile, mkdir, open, rm } from 'node:fs/promises';
+import { copyFile, open, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { makeFolder } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { unlessBusy } from '../originals/putAside.ts';
 
@@ -14,7 +15,7 @@ export async function moveIntoFolder(
   place: (file: string) => Promise<string>,
 ): Promise<string> {
   const move = (from: string) => unlessBusy(() => core.withMoveLock(() => place(from)));
-  await mkdir(folder, { recursive: true });
+  await makeFolder(folder);
   try {
     return await move(file);
   } catch (error) {

@@ -1,4 +1,3 @@
-import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { hotFolderOf } from '../../../shared/hotFolder.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
@@ -7,7 +6,7 @@ import { intakeOrderInfo } from '../../../shared/intake/orderInfo.ts';
 import type { ReacceptFields } from '../../../shared/intake/orderRow.ts';
 import { isReacceptDirName, parseReaccept, reacceptDirName } from '../../../shared/intake/reaccept.ts';
 import type { IntakeOrderInfo, OrderIdentity, ReacceptInfo } from '../../../shared/intake/receivedFile.ts';
-import { isFolder } from '../../base/files.ts';
+import { isFolder, readFolder } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { changeFolderLines } from '../records/folderLines.ts';
 import { intakeSubdir, intakeSubdirParts, type OrderFacts } from './layout.ts';
@@ -192,6 +191,6 @@ export async function reacceptPriorFolders(targetDir: string): Promise<PriorFold
 
 /** Names of the real folders; links lead elsewhere. None where there is nothing to be read. */
 async function foldersIn(parent: string): Promise<string[]> {
-  const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
+  const entries = await readFolder(parent).catch(() => []);
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }

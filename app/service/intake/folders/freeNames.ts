@@ -1,7 +1,6 @@
-import type { Dirent } from 'node:fs';
-import { readdir } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { finalFixName, isAiName, isIntakePdfName, outlineNamesOf } from '../../../shared/intake/madeNames.ts';
+import { type FolderEntry, readFolder } from '../../base/files.ts';
 import { inTurns } from '../../base/inTurns.ts';
 import { subdirsAside } from '../originals/customerSubdir.ts';
 
@@ -66,16 +65,16 @@ export function numberedName(name: string, number: number): string {
   return `${name.slice(0, name.length - ext.length)} (${number})${ext}`;
 }
 
-async function entriesOf(folder: string): Promise<Dirent[]> {
+async function entriesOf(folder: string): Promise<FolderEntry[]> {
   try {
-    return await readdir(folder, { withFileTypes: true });
+    return await readFolder(folder);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
     throw error; // Nobody knows what is there, so no name counts as free.
   }
 }
 
-const namesOf = (entries: readonly Dirent[]) => new Set(entries.map(({ name }) => comparableName(name)));
+const namesOf = (entries: readonly FolderEntry[]) => new Set(entries.map(({ name }) => comparableName(name)));
 
 /** On Windows and macOS two names that differ in nothing else are one. */
 export const comparableName = (name: string) => name.normalize('NFC').toLowerCase();

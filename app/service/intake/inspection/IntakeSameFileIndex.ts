@@ -1,11 +1,10 @@
-import type { Dirent } from 'node:fs';
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { isIntakePdfName, isQkOutputName } from '../../../shared/intake/madeNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { type FileContent, fileSha256 } from '../../base/fileSha256.ts';
-import { replaceFile } from '../../base/files.ts';
+import { type FolderEntry, readFolder, replaceFile } from '../../base/files.ts';
 import { readRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import type { PriorFolder } from '../folders/CustomerFolders.ts';
@@ -139,8 +138,8 @@ async function sameContentSince(path: string, { hash, size, mtimeMs }: FileToFin
   }
 }
 
-function entriesOf(folder: string): Promise<Dirent[]> {
-  return readdir(folder, { withFileTypes: true }).catch(() => []);
+function entriesOf(folder: string): Promise<FolderEntry[]> {
+  return readFolder(folder).catch(() => []);
 }
 
 function isList(value: unknown): value is { items: ReceivedItem[] } {

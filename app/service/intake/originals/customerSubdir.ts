@@ -1,8 +1,8 @@
-import type { Dirent } from 'node:fs';
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { isSubfolder, type SubfolderKind, subdirNameFor } from '../../../shared/intake/originals.ts';
+import { type FolderEntry, readFolder } from '../../base/files.ts';
 
 export interface CustomerSubdir {
   dir: string;
@@ -10,7 +10,7 @@ export interface CustomerSubdir {
 }
 
 /** Those of a customer's folder into which received files are put aside. */
-export function subdirsAside(entries: readonly Dirent[]): Dirent[] {
+export function subdirsAside(entries: readonly FolderEntry[]): FolderEntry[] {
   return entries.filter(
     (entry) => entry.isDirectory() && (isSubfolder('originals', entry.name) || isSubfolder('problem', entry.name)),
   );
@@ -18,7 +18,7 @@ export function subdirsAside(entries: readonly Dirent[]): Dirent[] {
 
 /** The subfolder of a customer's folder, in whichever language it was named; null when there is none. */
 export async function findCustomerSubdir(targetDir: string, kind: SubfolderKind): Promise<CustomerSubdir | null> {
-  const entries = await readdir(targetDir, { withFileTypes: true }).catch(() => []);
+  const entries = await readFolder(targetDir).catch(() => []);
   const found = entries.find((entry) => entry.isDirectory() && isSubfolder(kind, entry.name));
   return found ? { dir: join(targetDir, found.name), name: found.name } : null;
 }

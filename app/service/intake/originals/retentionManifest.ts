@@ -1,5 +1,6 @@
-import { readdir, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readFolder } from '../../base/files.ts';
 import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import { removeEmptyFolders } from './removeEmptyFolders.ts';
 
@@ -46,7 +47,7 @@ export async function writeManifest(manifest: RetentionManifest): Promise<void> 
 
 /** The days that have a folder, the oldest first. Links are none. */
 export async function daysOf(root: string): Promise<string[]> {
-  const entries = await readdir(root, { withFileTypes: true }).catch(() => []);
+  const entries = await readFolder(root).catch(() => []);
   return entries
     .filter((entry) => entry.isDirectory() && /^\d{4}-\d\d-\d\d$/.test(entry.name))
     .map(({ name }) => name)
