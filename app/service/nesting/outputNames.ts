@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { OutputHint } from '../../shared/nest/nestingResult.ts';
-import { readFolder } from '../base/files.ts';
+import { fileExists, readFolder } from '../base/files.ts';
 import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 
 /** Every confirmed sheet gets a numbered folder of its own: `<output>/2026/02/12/003/k_260212_003.pdf`. */
@@ -62,7 +61,7 @@ export async function resolveOutputTarget(
     hint?.dateKey === dateKey &&
     Number.isSafeInteger(hint.seq) &&
     hint.seq > 0 &&
-    !existsSync(join(dateDirPath, padded(hint.seq, 3)));
+    !(await fileExists(join(dateDirPath, padded(hint.seq, 3))));
   const seqNum = isFree ? hint.seq : await nextSequence(dateDirPath);
   return { yyyy, yy: yyyy.slice(-2), mm, dd, dateKey, dateDirPath, seqNum, seqStr: padded(seqNum, 3) };
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { copyFile, open, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
-import { renameWhenFree } from '../base/files.ts';
+import { fileExists, renameWhenFree } from '../base/files.ts';
 import { PRODUCTION_PDF_NAME } from '../sticker/stickerProduction.ts';
 import { FailureToTell } from './FailureToTell.ts';
 import { isSticker } from './jobSettings.ts';
@@ -41,7 +41,7 @@ export async function claimDelivery(
 /** Other programs may watch the output folder: a file gets its name when it is complete. */
 export async function deliver({ print, cut }: SheetDelivery): Promise<void> {
   for (const { from, to } of cut ? [cut, print] : [print]) {
-    if (existsSync(to)) continue; // Delivered before the application was ended.
+    if (await fileExists(to)) continue; // Delivered before the application was ended.
     await copyFile(from, `${to}.part`);
     await writeToDisk(`${to}.part`);
     await renameWhenFree(`${to}.part`, to);

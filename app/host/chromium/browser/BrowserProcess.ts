@@ -92,6 +92,9 @@ function browserArguments(options: BrowserOptions): string[] {
     // The browser's own menus and boxes match the application's dark window.
     '--force-dark-mode',
     '--no-startup-window',
+    // Where the application runs as an administrator, Windows browsers would start themselves anew as a plain user, and
+    // our pipe would be lost.
+    '--do-not-de-elevate',
     '--no-first-run',
     '--no-default-browser-check',
     '--no-pings',
