@@ -81,10 +81,11 @@ function readCache(path: string): Record<string, ListedFile> {
 
 function fontFolders(): string[] {
   const home = homedir();
-  const { WINDIR = 'C:\\Windows', LOCALAPPDATA = join(home, 'AppData/Local'), XDG_DATA_HOME } = process.env;
+  // Threads know the variables of Windows only by their exact letters.
+  const { SystemRoot = 'C:\\Windows', LOCALAPPDATA = join(home, 'AppData/Local'), XDG_DATA_HOME } = process.env;
   switch (process.platform) {
     case 'win32':
-      return [join(WINDIR, 'Fonts'), join(LOCALAPPDATA, 'Microsoft/Windows/Fonts')];
+      return [join(SystemRoot, 'Fonts'), join(LOCALAPPDATA, 'Microsoft/Windows/Fonts')];
     case 'darwin':
       return ['/System/Library/Fonts', '/Library/Fonts', join(home, 'Library/Fonts')];
     default:

@@ -22,12 +22,13 @@ export async function environmentWithoutMenuEntries(profileDir: string): Promise
 
 /** Others can only be removed afterwards; those of other profiles belong to somebody else. */
 export async function removeShortcuts(profileDir: string): Promise<void> {
-  const encoding = process.platform === 'win32' ? 'utf16le' : 'utf8';
+  // As bytes: texts of two-byte letters are looked for at even places only, and links have them anywhere.
+  const ours = Buffer.from(profileDir, process.platform === 'win32' ? 'utf16le' : 'utf8');
   for (const folder of shortcutFolders()) {
     const names = await readdir(folder).catch(() => []);
     for (const path of names.filter((name) => /\.(lnk|desktop)$/.test(name)).map((name) => join(folder, name))) {
       const content = await readFile(path).catch(() => Buffer.of()); // A link that leads nowhere.
-      if (content.includes(profileDir, 0, encoding)) await rm(path, { force: true });
+      if (content.includes(ours)) await rm(path, { force: true });
     }
   }
 }
