@@ -123,6 +123,7 @@ it('exports a book once, after a look at its warnings', async () => {
     book.page({ size: [216 * perMM, 303 * perMM], more: `/TrimBox[${bleed} ${bleed} ${right} ${top}]` });
   writeFileSync(inUserData('wide.pdf'), book.bytes());
   await application.drop([inUserData('wide.pdf')], '.imp-stage');
+  await shows('.imp-job.sel .cut', 'wide.pdf');
   await shows('.imp-job.sel .imp-badge', 'Warning 1');
 
   await click(SEND);
@@ -141,7 +142,10 @@ it('exports what the open settings of a file say, and not the sheets from before
     run(`imposeOwnFormat.value = '${format}';
       imposeOwnFormat.dispatchEvent(new Event('input', { bubbles: true })); ${andThen}`);
   /** Before the panel has the sheets made anew, and the button waits for them. */
-  const typeAndSend = (format: string) => typeFormat(format, `document.querySelector('${SEND}').click()`);
+  const typeAndSend = async (format: string) => {
+    await soon(async () => expect(await run(`document.querySelector('${SEND}').disabled`)).toBe(false));
+    await typeFormat(format, `document.querySelector('${SEND}').click()`);
+  };
   /** What is printed on the sheet that was exported last. */
   const printed = async (count: number) => {
     const name = count === 1 ? 'one_imposed.pdf' : `one_imposed (${count - 1}).pdf`;
@@ -150,6 +154,7 @@ it('exports what the open settings of a file say, and not the sheets from before
     return pdf.loadPage(0).toStructuredText('').asText().trim();
   };
   await application.drop([writeBook(inUserData('one.pdf'))], '.imp-stage');
+  await shows('.imp-job.sel .cut', 'one.pdf');
   await shows('.imp-job.sel .imp-badge', 'Imposed');
   await click('#imposeNumbersSwitch');
   await shows('.imp-panel-st', 'Shown in the preview — confirm with [Apply and close]; [Cancel] reverts');

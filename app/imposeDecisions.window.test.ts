@@ -138,8 +138,7 @@ it('works out how far the inner sheets of a stitched book move, until the user k
   await isImposed();
   await choosePreset('builtin-saddle-a5-dup');
   await soon(async () => expect(await row('Creep compensation')).toBe('Creep compensationOff ›'));
-  // Not on show while the book is imposed anew.
-  await soon(() => click('#imposeCreepSwitch'));
+  await click('#imposeCreepSwitch');
   await shows('.imp-creep-calc', '16 sheets (64 pp) · 0.125 mm per sheet · outer sheet 0');
 
   const line = () =>

@@ -32,7 +32,7 @@ beforeAll(async () => {
   for (const path of Object.values(files)) writeFileSync(path, '');
   process.env['QK_CEP_URL'] = plugin.setting;
   await application.startForTools();
-  await soon(() => click('[data-menu=preprocess]'));
+  await click('[data-menu=preprocess]');
   await shows('#illuStatus', 'Illustrator Connected');
 });
 afterAll(async () => {

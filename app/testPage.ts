@@ -6,11 +6,20 @@ export function pageOf(application: TestApplication) {
   const run = (script: string) => application.run(script);
   const text = (selector: string) =>
     run(`document.querySelector('${selector}')?.textContent.replace(/\\s+/g, ' ').trim()`);
+  const soon = { timeout: 40_000, interval: 50 };
   return {
     run,
     text,
-    click: (selector: string) => run(`document.querySelector('${selector}').click()`),
+    /** As soon as it is there and can be used, as a user does. */
+    click: (selector: string) =>
+      vi.waitFor(async () => {
+        const isClicked = `(() => {
+          const element = document.querySelector('${selector}');
+          if (element && !element.disabled) return element.click() ?? true;
+        })()`;
+        if (!(await run(isClicked))) throw new Error(`${selector} can't be clicked`);
+      }, soon),
     shows: (selector: string, expected: unknown) =>
-      vi.waitFor(async () => expect(await text(selector)).toEqual(expected), { timeout: 40_000, interval: 50 }),
+      vi.waitFor(async () => expect(await text(selector)).toEqual(expected), soon),
   };
 }

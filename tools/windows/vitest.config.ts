@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 
 /** Tests of the window that know no Linux paths: they run on Windows just as well. */
-const ALSO_ON_WINDOWS = ['imposeDecisions', 'nesting', 'pdfThumb', 'webServicePages', 'stickers'];
+const ALSO_ON_WINDOWS = ['impose', 'imposeDecisions', 'nesting', 'pdfThumb', 'webServicePages', 'stickers'];
 
 /** The application's Windows form, under Wine: `npm run test:windows`. */
 export default defineConfig({
