@@ -80,7 +80,7 @@ test('the manager page stands inside the window, works with the application, and
   expect(await page.runScript('qkManager.getDirectIntakeList()')).toMatchObject([{ direct_id: batch.id, files: 3 }]);
   expect(await page.runScript('typeof hostPage + typeof qk')).toBe('undefinedundefined');
 
-  // Whoever is on top gets the click.
+  // Whoever is on top gets the click, from the browser's next picture on.
   const isClicked = async (one: HostPage) => {
     await one.runScript('window.clicks = 0; onpointerdown = () => { window.clicks += 1; }; undefined');
     const spot = { x: 700, y: 400, button: 'left', clickCount: 1 } as const;
@@ -90,7 +90,7 @@ test('the manager page stands inside the window, works with the application, and
     }
     return (await one.runScript('window.clicks')) === 1;
   };
-  expect(await isClicked(page)).toBe(true);
+  await soon(async () => expect(await isClicked(page)).toBe(true));
   await run('qk.send("qk:manager:hide")');
   await soon(async () => expect(await isClicked(window.page)).toBe(true));
   await run('qk.send("qk:manager:show")');
