@@ -67,6 +67,7 @@ export function renameWhenFree(path: string, target: string): void {
 /** For a file that nobody needs any more. What is still open then stays: that makes no success a failure. */
 export function removeWhenFree(path: string): void {
   try {
+    // Node.js tries again only where it may remove folders, too.
     rmSync(path, { force: true, recursive: true, maxRetries: 5 });
   } catch {
     // Somebody holds it for longer.

@@ -19,9 +19,9 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { buildApplication } from '../build.js';
 import { installPackage } from '../debianPackage.js';
-import { importTypeScript } from '../importTypeScript.js';
 import { dist, root } from '../target.js';
 import { blocksOf } from './blocks.js';
+import { iconFile, numbersOf } from './windowsProgram.js';
 
 const PROGRAM = 'Moxtrel Bridge.exe';
 const PARTS = ['node_modules', 'resources', 'app', 'package.json'];
@@ -55,7 +55,7 @@ export async function makeRelease(source, target, { compress = true, sign } = {}
     const paths = [join(folder, PROGRAM), ...files.map((file) => join(source, file))];
     runMakensis({
       VERSION: version,
-      NUMBERS: version.replace(/[-+].*/, ''),
+      NUMBERS: numbersOf(version),
       FILES: join(folder, 'files.nsh'),
       START_BYTES,
       SIZE_KB: Math.ceil(paths.reduce((sum, path) => sum + statSync(path).size, 0) / 1024),
@@ -121,19 +121,6 @@ function unpack(source, files) {
     const command = `File "${resolve(source, file)}"`;
     return folder === last ? command : [`SetOutPath "${win32.join('$INSTDIR\\program.new', folder)}"`, command];
   });
-}
-
-/** A single picture of 256 pixels, which the system makes smaller. */
-async function iconFile() {
-  const { icon } = await importTypeScript('app/host/chromium/shell/icon.ts');
-  const header = Buffer.alloc(22);
-  header.writeUInt16LE(1, 2); // an icon
-  header.writeUInt16LE(1, 4); // with one picture
-  header.writeUInt16LE(1, 10);
-  header.writeUInt16LE(32, 12); // bits a pixel
-  header.writeUInt32LE(icon.length, 14);
-  header.writeUInt32LE(header.length, 18);
-  return Buffer.concat([header, icon]);
 }
 
 /** @param {Record<string, string | number>} definitions */

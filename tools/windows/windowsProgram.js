@@ -56,22 +56,37 @@ function prepared(main) {
 
 /** @param {NtExecutableResource} resources */
 async function setIcon(resources) {
-  const { icon } = await importTypeScript('app/host/chromium/shell/icon.ts');
   const [group] = Resource.IconGroupEntry.fromEntries(resources.entries);
   if (!group) throw new Error('node.exe has no icon that ours could replace');
-  const picture = Data.RawIconItem.from(bytesOf(icon), 256, 256, 32);
-  Resource.IconGroupEntry.replaceIconsForResource(resources.entries, group.id, group.lang, [picture]);
+  Resource.IconGroupEntry.replaceIconsForResource(resources.entries, group.id, group.lang, [await logo()]);
+}
+
+/** The application's icon as a file of its own. */
+export async function iconFile() {
+  const file = new Data.IconFile();
+  file.icons.push({ data: await logo() });
+  return Buffer.from(file.generate());
+}
+
+/** A single picture, which the system makes smaller. */
+async function logo() {
+  const { icon } = await importTypeScript('app/host/chromium/shell/icon.ts');
+  return Data.RawIconItem.from(bytesOf(icon), 256, 256, 32);
 }
 
 /** What the system shows as the program's name, in its task list too. @param {NtExecutableResource} resources @param {string} version */
 function setVersion(resources, version) {
   const info = Resource.VersionInfo.fromEntries(resources.entries)[0] ?? Resource.VersionInfo.createEmpty();
-  info.setFileVersion(version, ENGLISH.lang);
-  info.setProductVersion(version, ENGLISH.lang);
+  const numbers = numbersOf(version);
+  info.setFileVersion(numbers, ENGLISH.lang);
+  info.setProductVersion(numbers, ENGLISH.lang);
   const name = 'Moxtrel Bridge';
   info.setStringValues(ENGLISH, { FileDescription: name, ProductName: name, OriginalFilename: `${name}.exe` });
   info.outputToResourceEntries(resources.entries);
 }
+
+/** Windows knows no names of pre-releases. @param {string} version */
+export const numbersOf = (version) => version.replace(/[-+].*/, '');
 
 /** @param {Buffer} buffer */
 const bytesOf = (buffer) => new Uint8Array(buffer).buffer;

@@ -92,5 +92,6 @@ export async function renameWhenFree(path: string, target: string): Promise<void
 
 /** For a file that nobody needs any more. What is still open then stays: that makes no success a failure. */
 export async function removeWhenFree(path: string): Promise<void> {
+  // Node.js tries again only where it may remove folders, too.
   await rm(path, { force: true, recursive: true, maxRetries: 5 }).catch(() => undefined);
 }
