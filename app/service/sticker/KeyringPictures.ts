@@ -6,6 +6,7 @@ import { EngineEnded } from '../engine/EngineEnded.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { resolveVerifiedProfile } from '../icc/outputProfiles.ts';
 import type { StickerDelivery } from './StickerDelivery.ts';
+import { settlePictures } from './settlePictures.ts';
 import { backgroundOptions } from './stickerOptions.ts';
 
 const BACKGROUNDS_LIMIT_MS = 300_000;
@@ -19,19 +20,22 @@ export class KeyringPictures {
   ) {}
 
   async prepare(jobIds: readonly string[], workPath: string): Promise<void> {
-    if (jobIds.length === 0) return;
+    const open = new Set(jobIds);
     const withoutBackground: string[] = [];
-    const jobs = jobIds.map((job_id) => ({ job_id }));
-    await spawnPython({
-      payload: { type: 'remove_background_image_bulk', hotfolder: workPath, jobs, ...backgroundOptions() },
-      timeout: BACKGROUNDS_LIMIT_MS,
-      label: 'Image Rembg',
-      onMessage: ({ ok, job_id }) => {
-        if (!ok || !job_id) return;
-        withoutBackground.push(job_id);
-        this.service.mediator.notification('DB.COMPLETE_IMAGE_REMBG', { job_id });
-      },
-    }).promise;
+    const takeBackgroundsOff = (left: string[]) => {
+      const jobs = left.map((job_id) => ({ job_id }));
+      return spawnPython({
+        payload: { type: 'remove_background_image_bulk', hotfolder: workPath, jobs, ...backgroundOptions() },
+        timeout: BACKGROUNDS_LIMIT_MS,
+        label: 'Image Rembg',
+        onMessage: ({ ok, job_id }) => {
+          if (!job_id || !open.delete(job_id) || !ok) return;
+          withoutBackground.push(job_id);
+          this.service.mediator.notification('DB.COMPLETE_IMAGE_REMBG', { job_id });
+        },
+      }).promise;
+    };
+    await settlePictures(() => [...open], takeBackgroundsOff, this.service.logger);
     for (const jobId of withoutBackground) await this.drawCutLine(jobId, workPath);
   }
 

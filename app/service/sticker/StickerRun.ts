@@ -1,15 +1,14 @@
 import type { EnginePayload } from '../../shared/engineCommands.ts';
-import { messageOf } from '../../shared/errors.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { StickerProgress } from '../../shared/mediator/events.ts';
 import type { StickerReply } from '../../shared/sticker/stickerCommands.ts';
 import type { Service } from '../base/Service.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
-import { EngineEnded, withSecondTry } from '../engine/EngineEnded.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { resolveVerifiedProfile } from '../icc/outputProfiles.ts';
 import type { StickerDelivery } from './StickerDelivery.ts';
+import { settlePictures } from './settlePictures.ts';
 import { backgroundOptions, type StickerOptions, stickerOptions } from './stickerOptions.ts';
 
 const REQUEST_LIMIT_MS = 600_000;
@@ -47,7 +46,12 @@ export class StickerRun {
     const request = await this.#request();
     try {
       for (let first = 0; first < this.jobIds.length; first += this.#options.atOnce) {
-        await this.#work(request, this.jobIds.slice(first, first + this.#options.atOnce));
+        const pictures = this.jobIds.slice(first, first + this.#options.atOnce);
+        await settlePictures(
+          () => pictures.filter((jobId) => this.#open.has(jobId)),
+          (jobIds) => this.#runEngine(request, jobIds),
+          this.service.logger,
+        );
       }
     } finally {
       await Promise.all(this.#beingFinished);
@@ -71,21 +75,9 @@ export class StickerRun {
     };
   }
 
-  async #work(request: Request, jobIds: readonly string[]): Promise<void> {
-    try {
-      await withSecondTry(() => this.#runEngine(request, jobIds));
-    } catch (error) {
-      if (error instanceof EngineEnded && error.onPurpose) throw error;
-      this.service.logger.warn(`[Sticker] The engine did not finish its pictures: ${messageOf(error)}`);
-    }
-  }
-
-  /** Leaves out those that an earlier try has settled. */
   async #runEngine(request: Request, jobIds: readonly string[]): Promise<void> {
-    const jobs = jobIds.filter((jobId) => this.#open.has(jobId)).map((job_id) => ({ job_id }));
-    if (jobs.length === 0) return;
     await spawnPython({
-      payload: { ...request, jobs },
+      payload: { ...request, jobs: jobIds.map((job_id) => ({ job_id })) },
       timeout: REQUEST_LIMIT_MS,
       label: 'Sticker Pipeline',
       onMessage: (message) => {

@@ -165,6 +165,21 @@ it('hands the rest to another engine when one ends in the middle', async () => {
   expect(raised).toEqual(expect.arrayContaining(['thumbnail of 2', 'thumbnail of 3', 'complete']));
 });
 
+it.each(['sticker', 'keyring'] as const)(
+  'asks again for what a request for a %s had no time for',
+  async (productType) => {
+    for (const name of ['1', '2', '3', '4', '5']) drop(name);
+    let pictures = 0;
+    engine = (tell, jobId) => {
+      if (++pictures % 3 === 0 || jobId === '5') throw new Error('Process timeout (600000ms)');
+      good(tell, jobId);
+    };
+    await service.respondToRemoveBackgroundImage({ workPath, productType });
+    const backgrounds = sentJobs().filter((_, at) => requests[at]?.type !== 'creating_cutting_line');
+    expect(backgrounds).toEqual([['1', '2', '3', '4', '5'], ['3', '4', '5'], ['5']]);
+  },
+);
+
 it('leaves what is unfinished to the next start when the application closes', async () => {
   for (const name of ['1', '2', '3']) drop(name);
   engine = (tell, jobId) => {
