@@ -55,10 +55,10 @@ async function start(): Promise<void> {
 
 /** One Ctrl+C comes several times: from the terminal and from the programs that have started this one. */
 function quitOnSignal(host: Host): void {
-  let lastAsked = 0;
+  let lastAsked = Number.NEGATIVE_INFINITY;
   const quit = () => {
-    const isRepeated = Date.now() - lastAsked < SAME_SIGNAL_MS;
-    lastAsked = Date.now();
+    const isRepeated = performance.now() - lastAsked < SAME_SIGNAL_MS;
+    lastAsked = performance.now();
     if (!isRepeated) host.life.quit();
   };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit);

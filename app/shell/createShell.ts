@@ -16,11 +16,11 @@ export function createShell(parts: Omit<ShellContext, 'desk' | 'stage' | 'waitFo
     stage,
     desk: new ChannelDesk(host.channels, senderCheck(stage)),
     async waitForSettingsService(limitMs = SETTINGS_WAIT_MS) {
-      const end = Date.now() + limitMs;
+      const end = performance.now() + limitMs;
       for (;;) {
         const settings = services.get('settings');
         if (settings) return settings;
-        if (Date.now() >= end) throw new Error('settingsService 초기화 타임아웃');
+        if (performance.now() >= end) throw new Error('settingsService 초기화 타임아웃');
         await pause(SETTINGS_CHECK_MS);
       }
     },

@@ -5,6 +5,7 @@ import { orphanTest } from './pageReferences.ts';
 import type { FoundPage } from './pageTree.ts';
 import type { PhaseResult } from './phases.ts';
 import { describeRepairs } from './repairs.ts';
+import { steadyTime } from './steadyTime.ts';
 import { unpack } from './unpack.ts';
 
 interface StructureSoFar {
@@ -46,7 +47,7 @@ function readAllObjects(
   let problems = 0;
   let orphans = 0;
   for (const [number, object] of allObjects(pdf)) {
-    if (number % 16 === 0 && Date.now() > until) return { problems, orphans, isDone: false };
+    if (number % 16 === 0 && steadyTime() > until) return { problems, orphans, isDone: false };
     if (object.isStream()) {
       if ((fontPrograms.has(number) || isPrintedWith(object)) && !isReadable(object)) problems++;
     } else if (isOrphan(object)) {

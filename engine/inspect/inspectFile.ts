@@ -10,6 +10,7 @@ import { checkFirstBytes } from './firstBytes.ts';
 import { InspectionReport } from './InspectionReport.ts';
 import type { ReaderNews, ReaderTask } from './reader.worker.ts';
 import type { SecondReaderTask } from './secondReader.worker.ts';
+import { steadyTime } from './steadyTime.ts';
 
 /** The first reader's compiled code, which takes as long to make as a thread to start. */
 const library = import('../pdf/mupdfWasm.ts');
@@ -32,7 +33,7 @@ const MOST_TRIES = 5;
  */
 export async function inspectFile(payload: EnginePayload<'intake_inspect'>, send: Send): Promise<Inspection> {
   const { input, deadline_s, deep_check_s } = payload;
-  const until = Date.now() + Math.max(deadline_s * 1000 - TIME_TO_ANSWER, (deadline_s * 1000) / 2);
+  const until = steadyTime() + Math.max(deadline_s * 1000 - TIME_TO_ANSWER, (deadline_s * 1000) / 2);
   const stats = statSync(input, { throwIfNoEntry: false });
   const size = stats?.size ?? 0;
   const report = new InspectionReport(size);
@@ -60,7 +61,7 @@ async function readThrough(task: Omit<ReaderTask, 'without'>, report: Inspection
     if (!stoppedIn) return;
     report.leaveOut(stoppedIn);
     without.push(stoppedIn);
-    if (Date.now() >= task.until) return;
+    if (steadyTime() >= task.until) return;
   }
 }
 
@@ -69,11 +70,11 @@ function readInThread(task: ReaderTask, onNews: (news: ReaderNews) => void): Pro
   const thread = new Worker(new URL('./reader.worker.js', import.meta.url), { workerData: task });
   void library.then(({ mupdfWasm }) => thread.postMessage(mupdfWasm));
   let phase: InspectPhase = 'open';
-  let lastNews = Date.now();
+  let lastNews = steadyTime();
   return new Promise((resolve) => {
     const watch = setInterval(() => {
-      const isLate = Date.now() > task.until + TIME_TO_ANSWER / 4;
-      if (isLate || Date.now() - lastNews > LONGEST_SILENCE || process.memoryUsage.rss() > MOST_MEMORY)
+      const isLate = steadyTime() > task.until + TIME_TO_ANSWER / 4;
+      if (isLate || steadyTime() - lastNews > LONGEST_SILENCE || process.memoryUsage.rss() > MOST_MEMORY)
         void finish(phase);
     }, CHECK_EVERY);
     const finish = async (stoppedIn?: InspectPhase) => {
@@ -85,7 +86,7 @@ function readInThread(task: ReaderTask, onNews: (news: ReaderNews) => void): Pro
       resolve(stoppedIn);
     };
     thread.on('message', (news: ReaderNews) => {
-      lastNews = Date.now();
+      lastNews = steadyTime();
       if ('isDone' in news) return void finish();
       if ('phase' in news) ({ phase } = news);
       onNews(news);
@@ -106,7 +107,7 @@ function askSecondReader(task: SecondReaderTask, until: number): Promise<SecondO
       void thread.terminate();
       resolve(opinion);
     };
-    const limit = globalThis.setTimeout(finish, until - Date.now());
+    const limit = globalThis.setTimeout(finish, until - steadyTime());
     thread.on('message', finish);
     thread.on('error', () => finish());
     thread.on('exit', () => finish());

@@ -132,7 +132,7 @@ test('where time runs out, nothing is said that needs the pages that are left', 
     Buffer.alloc(9),
   );
   pdf.page({ resources: `/Font<</F ${font}>>/XObject<</Im ${picture}>>` });
-  const { findings, facts, incomplete } = await inspectInMemory(pdf, Date.now() - 1);
+  const { findings, facts, incomplete } = await inspectInMemory(pdf, 0);
   expect(findings).toEqual([]);
   expect(incomplete).toEqual(['content_streams']);
   expect(facts.structure).toMatchObject({ images: { total: 1, checked: 0, not_reached: 1 } });

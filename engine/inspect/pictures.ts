@@ -8,6 +8,7 @@ import { pageList } from './findings.ts';
 import { scanJpeg } from './JpegScanner.ts';
 import type { FoundPage } from './pageTree.ts';
 import type { PictureState } from './pictureState.ts';
+import { steadyTime } from './steadyTime.ts';
 import { filtersOf } from './unpack.ts';
 
 interface Picture {
@@ -41,7 +42,7 @@ export class PictureCheck {
     return this.#pictures.length;
   }
 
-  /** Starts none after `until`, in milliseconds since 1970. */
+  /** Starts none after `until`, as `steadyTime` tells it. */
   async run(until: number, onProgress: (done: number) => void): Promise<void> {
     const sizes = this.#pictures.map(({ object }) => object.get('Length').asNumber());
     const scan = sizes.reduce((sum, each) => sum + each, 0) > WORTH_THREADS ? scanInThreads() : scanJpeg;
@@ -50,7 +51,7 @@ export class PictureCheck {
     for (const [at, picture] of this.#pictures.entries()) {
       const own = sizes[at]!;
       while (running.size >= MOST_CHECKS || (running.size && size + own > MOST_AT_ONCE)) await Promise.race(running);
-      if (Date.now() > until) break;
+      if (steadyTime() > until) break;
       size += own;
       const check = checkPicture(picture.object, scan)
         .then((state) => this.#note(picture, state))

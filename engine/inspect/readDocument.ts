@@ -18,10 +18,11 @@ import type { PhaseResult, Phases } from './phases.ts';
 import { PictureCheck } from './pictures.ts';
 import { readUse } from './readUse.ts';
 import { checkSpotRisk } from './spotRisk.ts';
+import { steadyTime } from './steadyTime.ts';
 import { mendStreamLengths } from './streamLengths.ts';
 
 export interface ReadingTimes {
-  /** When all has to be done, in milliseconds since 1970. */
+  /** When all has to be done, as `steadyTime` tells it. */
   until: number;
   deepCheckMs: number;
 }
@@ -62,7 +63,7 @@ export async function readDocument(file: number, times: ReadingTimes, phases: Ph
   await phases.run('ai_native', () => ({ findings: checkIllustrator(pdf, present, use?.withShortText ?? []) }));
   phases.reached('before_deep');
 
-  const deepCheckEnd = Math.min(times.until, Date.now() + times.deepCheckMs);
+  const deepCheckEnd = Math.min(times.until, steadyTime() + times.deepCheckMs);
   const hasOrphanReferences = orphanReferences !== 0;
   const fontPrograms = new Set([...(use?.fonts.keys() ?? [])].map(({ program }) => program?.asIndirect() ?? 0));
   const soFar = { pages, fontPrograms, mended, isRepaired, hasOrphanReferences, countWarnings: () => warnings };

@@ -2,9 +2,10 @@ import type { PrintedAnnotations } from './annotations.ts';
 import type { ContentReader } from './ContentReader.ts';
 import { DocumentUse } from './DocumentUse.ts';
 import type { FoundPage } from './pageTree.ts';
+import { steadyTime } from './steadyTime.ts';
 
 interface Reading {
-  /** In milliseconds since 1970. Pages that are not read by then count as incomplete. */
+  /** As `steadyTime` tells it. Pages that are not read by then count as incomplete. */
   until?: number;
   onPage(number: number): void;
 }
@@ -20,7 +21,7 @@ export function readUse(
   for (const { number, object } of pages) {
     if (!object) continue;
     onPage(number);
-    if (Date.now() > until) {
+    if (steadyTime() > until) {
       use.incomplete.push(number);
       continue;
     }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Finding, InspectPhase } from '../../app/shared/intake/inspectCommand.ts';
 import type { Facts, Phases } from '../inspect/phases.ts';
 import { readDocument } from '../inspect/readDocument.ts';
+import { steadyTime } from '../inspect/steadyTime.ts';
 import { SmallPdf } from './SmallPdf.ts';
 
 export interface Inspected {
@@ -13,7 +14,7 @@ export interface Inspected {
 }
 
 /** What the first reader finds, without the threads of the command. */
-export async function inspectInMemory(pdf: SmallPdf | Buffer, until = Date.now() + 60_000): Promise<Inspected> {
+export async function inspectInMemory(pdf: SmallPdf | Buffer, until = steadyTime() + 60_000): Promise<Inspected> {
   const folder = mkdtempSync(join(tmpdir(), 'inspect-'));
   const path = join(folder, 'file.pdf');
   writeFileSync(path, pdf instanceof SmallPdf ? pdf.bytes() : pdf);

@@ -169,7 +169,7 @@ export class ChromiumHost implements Host {
     // Where an application outlives its windows, its main window can be opened again.
     const main = this.#main.window.target.gone ? await this.#openMainShell(this.#shell) : this.#main;
     const window = await this.#openIn(main.window, options, main.warmFrame);
-    this.#mainOpenedAt = Date.now();
+    this.#mainOpenedAt = performance.now();
     // The browser as a whole is dark.
     const features = [{ name: 'prefers-color-scheme', value: options.theme }];
     if (options.theme === 'light') await window.page.target.send('Emulation.setEmulatedMedia', { features });
@@ -241,7 +241,7 @@ export class ChromiumHost implements Host {
 
   #isLost(shell: ShellWindow): boolean {
     const hasFailed = shell.hasCrashed || this.#browser?.hasFailed;
-    return Boolean(hasFailed) && Date.now() - this.#mainOpenedAt > LASTING_MS;
+    return Boolean(hasFailed) && performance.now() - this.#mainOpenedAt > LASTING_MS;
   }
 
   async #createPage(shell: ShellWindow, options: PageOptions, ready?: Promise<ShellFrame>): Promise<ChromiumPage> {

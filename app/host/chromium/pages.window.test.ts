@@ -338,7 +338,7 @@ test('a main window that a crash has taken can be opened again, be it the window
   ];
   for (const [index, crash] of crashes.entries()) {
     // Soon after it has opened it would only be lost again.
-    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
+    const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000);
     crash();
     await waitFor(() => expect(lost).toHaveBeenCalledTimes(index + 1));
     now.mockRestore();

@@ -52,10 +52,10 @@ export class Spinner {
    * count as stalled however long it takes.
    */
   goOn(textKey: string, values?: TextValues): void {
-    if (!this.#shown) this.#started = Date.now();
+    if (!this.#shown) this.#started = performance.now();
     this.#shown = true;
     const write = () => {
-      const seconds = Math.floor((Date.now() - this.#started) / 1000);
+      const seconds = Math.floor((performance.now() - this.#started) / 1000);
       this.#place?.classList.add('active'); // A strip may have been drawn anew with its page.
       this.#write(t(textKey, values), this.#parts.dot, `${seconds}${t('nest.seconds')}`);
     };

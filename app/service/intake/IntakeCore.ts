@@ -104,7 +104,7 @@ export class IntakeCore {
 
   /** Tells the user, unless he heard the same a short while ago. */
   notice(code: string, data: Readonly<Record<string, unknown>> = {}): void {
-    const now = Date.now();
+    const now = performance.now();
     if (now - (this.#noticed.get(code) ?? Number.NEGATIVE_INFINITY) < NOTICE_PAUSE_MS) return;
     this.#noticed.set(code, now);
     this.mediator.notification('IntakeNotice', { ...data, code });

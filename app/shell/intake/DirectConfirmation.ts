@@ -11,13 +11,13 @@ export class DirectConfirmation {
   /** Answers the token that takes the batch out again. */
   hold(paths: Paths): string {
     const token = randomBytes(16).toString('hex');
-    this.#held = { token, paths, since: Date.now() };
+    this.#held = { token, paths, since: performance.now() };
     return token;
   }
 
   /** The paths, once; null for a wrong or used token and for a batch that waited too long. */
   take(token: unknown): Paths | null {
-    if (this.#held && Date.now() - this.#held.since > LIFETIME_MS) this.#held = null;
+    if (this.#held && performance.now() - this.#held.since > LIFETIME_MS) this.#held = null;
     if (!this.#held || this.#held.token !== token) return null;
     const { paths } = this.#held;
     this.#held = null;

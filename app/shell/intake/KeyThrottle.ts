@@ -20,10 +20,10 @@ export class KeyThrottle {
 
   notify(key: string): void {
     if (!key) return;
-    const entry = this.#entries.get(key) ?? { lastSent: 0, pending: false };
+    const entry = this.#entries.get(key) ?? { lastSent: Number.NEGATIVE_INFINITY, pending: false };
     this.#entries.set(key, entry);
     if (entry.pending) return;
-    const wait = this.intervalMs - (Date.now() - entry.lastSent);
+    const wait = this.intervalMs - (performance.now() - entry.lastSent);
     if (wait <= 0) this.sendNow(key, entry);
     else {
       entry.pending = true;
@@ -33,13 +33,13 @@ export class KeyThrottle {
   }
 
   private sendNow(key: string, entry: Entry): void {
-    entry.lastSent = Date.now();
+    entry.lastSent = performance.now();
     entry.pending = false;
     this.send(key);
   }
 
   private forgetStale(): void {
-    const oldest = Date.now() - STALE_MS;
+    const oldest = performance.now() - STALE_MS;
     for (const [key, { pending, lastSent }] of this.#entries) {
       if (!pending && lastSent < oldest) this.#entries.delete(key);
     }

@@ -14,7 +14,7 @@ const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
 const sessionFile = join(runtime().userDataDir, 'qk_auth_session.json');
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
   writeFileSync(sessionFile, JSON.stringify({ user: { email: 'shop@print.example' } }));
 });
 afterEach(() => vi.useRealTimers());
@@ -136,7 +136,9 @@ test('the folder of a submission is opened, or the nearest one that is there', a
 
 test('changes of a result reach the manager page at most once a second, each submission on its own', async () => {
   const { views, pushes } = await openIntake();
-  for (const id of ['a', 'a', 'b', 'a']) views.pushIntakeResultChanged(id);
+  views.pushIntakeResultChanged('a');
+  vi.setSystemTime(Date.now() - 3_600_000); // The clock is set back.
+  for (const id of ['a', 'b', 'a']) views.pushIntakeResultChanged(id);
   views.pushIntakeResultChanged(undefined);
   expect(pushes('qk:intake:result-changed')).toEqual([{ submit_id: 'a' }, { submit_id: 'b' }]);
   vi.advanceTimersByTime(999);

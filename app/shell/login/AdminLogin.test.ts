@@ -13,7 +13,7 @@ vi.spyOn(process.stdout, 'write').mockImplementation((text) => log.push(String(t
 
 beforeEach(() => {
   log.length = 0;
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
 });
 afterEach(() => vi.useRealTimers());
 

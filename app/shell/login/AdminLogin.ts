@@ -201,8 +201,8 @@ export class AdminLogin {
 }
 
 function stopwatch(): () => number {
-  const startedAt = Date.now();
-  return () => Date.now() - startedAt;
+  const startedAt = performance.now();
+  return () => Math.round(performance.now() - startedAt);
 }
 
 function codeOf(error: unknown): string {

@@ -11,7 +11,7 @@ export class PendingLogins {
 
   begin(): string {
     const state = randomBytes(32).toString('hex');
-    this.#startedAt.set(state, Date.now());
+    this.#startedAt.set(state, performance.now());
     return state;
   }
 
@@ -32,5 +32,5 @@ export class PendingLogins {
 }
 
 function isOver(startedAt: number): boolean {
-  return Date.now() - startedAt > LOGIN_LIFETIME_MS;
+  return performance.now() - startedAt > LOGIN_LIFETIME_MS;
 }

@@ -19,7 +19,7 @@ export interface ManagerPageFollower {
 /** The web service's customer-intake manager inside the main window. */
 export class ManagerView {
   #insets: Insets = PAGE_INSETS;
-  #lastDragHint = 0;
+  #lastDragHint = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly shell: ShellContext,
@@ -73,7 +73,7 @@ export class ManagerView {
 
   /** Files are dragged over the manager page, which covers the window's own drop areas. */
   forwardDragHint(): void {
-    const now = Date.now();
+    const now = performance.now();
     if (now - this.#lastDragHint < DRAG_HINT_MS) return;
     this.#lastDragHint = now;
     this.shell.stage.mainWindow?.page.send('mediator:event', { event: 'IntakeDirectDragHint', data: {} });

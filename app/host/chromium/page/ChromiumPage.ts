@@ -57,7 +57,7 @@ export class ChromiumPage implements HostPage, SessionPage {
   #loading: string | null = null;
   /** The browser's name for the loading of the document that is shown. */
   #loader = '';
-  #lastCrash = 0;
+  #lastCrash = Number.NEGATIVE_INFINITY;
 
   constructor(
     readonly frame: ShellFrame,
@@ -246,8 +246,8 @@ export class ChromiumPage implements HostPage, SessionPage {
 
   /** Loads a crashed page again, unless it crashes over and over. */
   #recover(): void {
-    const wasSoon = Date.now() - this.#lastCrash < CALM_BETWEEN_CRASHES_MS;
-    this.#lastCrash = Date.now();
+    const wasSoon = performance.now() - this.#lastCrash < CALM_BETWEEN_CRASHES_MS;
+    this.#lastCrash = performance.now();
     this.context.log(`The page ${this.url} has crashed${wasSoon ? ' again' : ' and is loaded again'}.`);
     if (!wasSoon) this.load(this.url).catch((error) => this.context.log(`${error}`));
   }

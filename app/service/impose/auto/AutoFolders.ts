@@ -45,8 +45,8 @@ export class AutoFolders {
   async root(): Promise<string> {
     const { folder } = await this.settings();
     if (folder) return folder;
-    if (Date.now() > this.#intake.until) {
-      this.#intake = { folder: await intakeFolder(), until: Date.now() + INTAKE_PATH_TTL_MS };
+    if (performance.now() > this.#intake.until) {
+      this.#intake = { folder: await intakeFolder(), until: performance.now() + INTAKE_PATH_TTL_MS };
     }
     return this.#intake.folder;
   }

@@ -120,6 +120,17 @@ test('a copy that was announced comes once, though the application ends before i
   expect(readdirSync(out)).toEqual(['a.pdf']);
 });
 
+test('a clock that was set back holds up no copy', async () => {
+  await queue.copyNow(order('a.pdf'));
+  mkdirSync(out);
+  now -= 30 * 24 * 60 * MINUTE;
+  queue = newQueue();
+  queue.start();
+  expect(await queue.retryDue()).toBe(1);
+  queue.stop();
+  expect(readdirSync(out)).toEqual(['a.pdf']);
+});
+
 test('a copy that arrives takes the place of an older one that waits', async () => {
   await queue.copyNow(order('a.pdf'));
   mkdirSync(out);

@@ -5,7 +5,7 @@ import { copyErrorCode } from '../../base/copyDestination.ts';
 import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { type Delivery, deliverCopy } from './deliverCopy.ts';
-import { MAX_AGE_MS, retryDelayMs, START_DELAY_MS } from './retryTimes.ts';
+import { MAX_AGE_MS, retryDelayMs, START_DELAY_MS, timeUntil } from './retryTimes.ts';
 
 /** A delivery as it waits on disk: what it needs besides the file is looked up by its key when its time comes. */
 export interface CopyOrder {
@@ -162,14 +162,14 @@ export class PrintCopyQueue {
       const now = this.clock();
       const waiting = async () => (await this.#read()).filter((item) => !this.#announced.has(item));
       let tried = 0;
-      for (const item of (await waiting()).filter(({ nextAt }) => nextAt <= now)) {
+      for (const item of (await waiting()).filter(({ nextAt }) => timeUntil(nextAt, now) === 0)) {
         if (this.#isStopped) break;
         const outcome = await this.#try(item, now);
         if (outcome) await this.#tell(item, outcome);
         tried += 1;
       }
-      const next = Math.min(...(await waiting()).map(({ nextAt }) => nextAt));
-      if (Number.isFinite(next)) this.#wake(next - this.clock());
+      const next = Math.min(...(await waiting()).map(({ nextAt }) => timeUntil(nextAt, this.clock())));
+      if (Number.isFinite(next)) this.#wake(next);
       return tried;
     });
   }

@@ -74,9 +74,9 @@ test('files that were put in or packed together are compared among themselves', 
 });
 
 test('nobody waits longer than ten minutes for a file that never comes', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['performance'] });
   ask.mockImplementation(async () => {
-    vi.setSystemTime(Date.now() + 600_000);
+    vi.advanceTimersByTime(600_000);
     return { http: 200, json: { ok: true, content_codes: ['lost'] } };
   });
   expect(await find('a.ai')).toBeNull();

@@ -50,8 +50,8 @@ export class SiblingSearch {
     if (among || !submitId) return among;
 
     const { logger } = this.core;
-    const began = Date.now();
-    const waited = () => Date.now() - began;
+    const began = performance.now();
+    const waited = () => Math.round(performance.now() - began);
     let codes: readonly string[] | null | undefined;
     let sibling: Sibling | null;
     for (;;) {
@@ -76,7 +76,7 @@ export class SiblingSearch {
 
   /** Several files of one submission ask once; a failure is not remembered. */
   async #codesOf(submitId: string): Promise<readonly string[] | null> {
-    const now = Date.now();
+    const now = performance.now();
     for (const [id, { asked }] of this.#codes) if (now - asked > REMEMBER_CODES_MS) this.#codes.delete(id);
     const known = this.#codes.get(submitId) ?? { asked: now, codes: this.#askForCodes(submitId) };
     this.#codes.set(submitId, known);

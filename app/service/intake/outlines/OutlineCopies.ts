@@ -161,7 +161,7 @@ export class OutlineCopies {
   /** False: the same was written a moment ago. */
   async #showProgress(file: OutlinedFile, message: EngineMessage): Promise<boolean> {
     const { phase, progress, key } = outlineProgressFields(message);
-    const now = Date.now();
+    const now = performance.now();
     if (key === this.#written.key && now - this.#written.at < PROGRESS_MS) return false;
     this.#written = { key, at: now };
     this.#chip.showProgress(phase, progress);

@@ -141,6 +141,17 @@ test('a copy whose folder is missing comes once it is there, also after a restar
   expect(readFileSync(join(dest, '2026/Kim/a_아웃라인.pdf'), 'utf8')).toBe('lines of a.pdf');
 });
 
+test('a clock that was set back holds up no copy', async () => {
+  rmSync(at('Kim'), { recursive: true });
+  await enqueue('a.pdf');
+  await vi.waitFor(() => expect(last()?.type).toBe('retry'));
+  mkdirSync(at('Kim'));
+  now -= 30 * 24 * 60 * MINUTE;
+  await enqueue('b.pdf'); // It looks at everything that waits.
+  await hasEnded(2);
+  expect(readdirSync(at('Kim')).sort()).toEqual(['a_아웃라인.pdf', 'b_아웃라인.pdf']);
+});
+
 test('it is given up after three days', async () => {
   rmSync(at('Kim'), { recursive: true });
   await enqueue('a.pdf');

@@ -9,7 +9,7 @@ import { fileExists, replaceFile } from '../../base/files.ts';
 import { readRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { deliverCopy } from '../delivery/deliverCopy.ts';
-import { MAX_AGE_MS, MINUTE, retryDelayMs, START_DELAY_MS } from '../delivery/retryTimes.ts';
+import { MAX_AGE_MS, MINUTE, retryDelayMs, START_DELAY_MS, timeUntil } from '../delivery/retryTimes.ts';
 import type { OutlineResult } from './OutlineEngine.ts';
 
 const MAX_PENDING = 3000;
@@ -205,7 +205,7 @@ export class OutlineQueue {
     }
     const now = this.clock();
     const made = items.filter(({ state }) => state === 'made');
-    const due = made.find(({ nextAt = 0 }) => nextAt <= now);
+    const due = made.find(({ nextAt = 0 }) => timeUntil(nextAt, now) === 0);
     const next = due ?? items.find(({ state }) => state === 'queued');
     if (next && (due || !this.owner.isBusy())) {
       this.#current = next;
@@ -213,7 +213,7 @@ export class OutlineQueue {
       this.#current = null;
       return true;
     }
-    const times = made.map(({ nextAt = 0 }) => nextAt - now);
+    const times = made.map(({ nextAt = 0 }) => timeUntil(nextAt, now));
     if (next) times.push(POLL_MS);
     if (times.length) this.#wake(Math.min(...times));
     return false;

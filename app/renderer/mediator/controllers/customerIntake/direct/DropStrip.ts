@@ -73,10 +73,10 @@ export class DropStrip {
 
   /** Files are dragged over the manager page. */
   expand(): void {
-    this.#lastDrag = Date.now();
+    this.#lastDrag = performance.now();
     this.#setExpanded(true);
     this.#expandCheck ??= setInterval(() => {
-      if (Date.now() - this.#lastDrag > EXPAND_HOLD_MS) this.collapse();
+      if (performance.now() - this.#lastDrag > EXPAND_HOLD_MS) this.collapse();
     }, EXPAND_CHECK_MS);
   }
 
@@ -136,7 +136,7 @@ export class DropStrip {
       this.#parts.showCover();
       return;
     }
-    this.#lastDrag = Date.now();
+    this.#lastDrag = performance.now();
     this.#highlight(true);
   }
 

@@ -63,11 +63,11 @@ function askAboutChanges(what: string) {
 }
 
 async function waitUntilImposed({ impose }: ImposeJobsView, id: string): Promise<void> {
-  const end = Date.now() + SETTLE_LIMIT_MS;
+  const end = performance.now() + SETTLE_LIMIT_MS;
   for (;;) {
     await impose.refreshState();
     const job = impose.jobs.find((each) => each.id === id);
-    if (!job || !isUnderWay(job) || Date.now() > end) return;
+    if (!job || !isUnderWay(job) || performance.now() > end) return;
     await new Promise((resolve) => setTimeout(resolve, SETTLE_CHECK_MS));
   }
 }
