@@ -1,4 +1,15 @@
-import { closeSync, linkSync, mkdirSync, openSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname } from 'node:path';
 
 /** With its parents. Windows refuses that for a whole drive, which is there already. */
@@ -7,6 +18,18 @@ export function makeFolder(path: string): void {
     mkdirSync(path, { recursive: true });
   } catch (error) {
     if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) throw error;
+  }
+}
+
+/** Virus scanners and backups hold a file for a moment: it is read when they are done. */
+export function readWhenFree(path: string): Buffer {
+  for (let pause = 10; ; pause *= 2) {
+    try {
+      return readFileSync(path);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT' || pause > 500) throw error;
+      sleep(pause);
+    }
   }
 }
 
@@ -24,15 +47,22 @@ export function writeIfFree(path: string, content: Uint8Array): boolean {
     } catch (error) {
       if (isTaken(error)) return false;
     }
-    // Memory sticks and some network folders know no second name for a file: there the name is reserved first.
+    // Memory sticks and some network folders know no second name for a file. There the name is held by a file beside it: an
+    // empty one under the name itself would be taken for finished.
+    const hold = `${path}.part`;
     try {
-      closeSync(openSync(path, 'wx'));
+      closeSync(openSync(hold, 'wx'));
     } catch (error) {
       if (isTaken(error)) return false;
       throw error;
     }
-    renameWhenFree(temporary, path);
-    return true;
+    try {
+      if (lstatSync(path, { throwIfNoEntry: false })) return false;
+      renameWhenFree(temporary, path);
+      return true;
+    } finally {
+      removeWhenFree(hold);
+    }
   });
 }
 
@@ -59,9 +89,13 @@ export function renameWhenFree(path: string, target: string): void {
       return;
     } catch (error) {
       if (!REFUSALS.includes((error as NodeJS.ErrnoException).code ?? '') || pause > 1000) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
+      sleep(pause);
     }
   }
+}
+
+function sleep(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
 /** For a file that nobody needs any more. What is still open then stays: that makes no success a failure. */

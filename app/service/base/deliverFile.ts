@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, link, open, readdir, stat } from 'node:fs/promises';
+import { copyFile, link, lstat, open, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileSha256 } from './fileSha256.ts';
 import { removeWhenFree, renameWhenFree } from './files.ts';
@@ -75,10 +75,28 @@ export async function moveIfFree(file: string, target: string): Promise<boolean>
   } catch (error) {
     if (isCode(error, 'EEXIST')) return false;
   }
-  // Memory sticks and some network folders know no second name for a file: there the name is reserved first.
-  if (!(await reserveFile(target))) return false;
-  await renameWhenFree(file, target);
-  return true;
+  // Memory sticks and some network folders know no second name for a file. There the name is held by a file beside it: an
+  // empty one under the name itself would be printed.
+  const hold = `${target}.part`;
+  if (file !== hold && !(await reserveFile(hold))) return false;
+  try {
+    if (await isTaken(target)) return false;
+    await renameWhenFree(file, target);
+    return true;
+  } finally {
+    if (file !== hold) await removeWhenFree(hold);
+  }
+}
+
+/** A name of which nobody knows whether it is free fails. */
+async function isTaken(path: string): Promise<boolean> {
+  try {
+    await lstat(path);
+    return true;
+  } catch (error) {
+    if (isCode(error, 'ENOENT')) return false;
+    throw error;
+  }
 }
 
 function isCode(error: unknown, code: string): boolean {
