@@ -32,6 +32,8 @@ test('Imposed files are called as the preset says, by names that every system ta
     ['. .', 'a:b.pdf', 'a_b.pdf'],
     ['{name}. ', 'Book', 'Book.pdf'],
     [long, 'Book', `${long.slice(0, 180)}.pdf`],
+    // Windows counts characters, others bytes.
+    ['{name}', '책'.repeat(100), `${'책'.repeat(process.platform === 'win32' ? 100 : 60)}.pdf`],
   ];
   for (const [pattern, source, name] of cases) expect(outputFileName(pattern, source, 'A4', day)).toBe(name);
 });

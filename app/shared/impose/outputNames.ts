@@ -1,5 +1,7 @@
 /** Names of imposed files, as the preset's pattern says. */
 
+import { cutText } from '../intake/cleanNames.ts';
+
 /** They all stand for the name of the book's own file. */
 export const NAME_TOKENS = ['{원래 이름}', '{원래이름}', '{name}', '{元の名前}'] as const;
 export const BAD_CHARS = /[<>:"/\\|?*\u0000-\u001f]/g;
@@ -22,7 +24,7 @@ export function outputFileName(
       .replace(BAD_CHARS, '_')
       .replace(/[. ]+$/, '')
       .trim() || stem.replace(BAD_CHARS, '_');
-  return `${name.slice(0, LONGEST_NAME)}.pdf`;
+  return `${cutText(name, { length: LONGEST_NAME })}.pdf`;
 }
 
 export function withoutPdf(name: string): string {
