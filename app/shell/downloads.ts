@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Download } from '../host/index.ts';
 import { copyOver } from '../service/base/deliverFile.ts';
+import { readText } from '../service/base/files.ts';
 import { localFilePath } from '../shared/address.ts';
 import { messageOf } from '../shared/errors.ts';
 import type { JobTicket } from '../shared/jobs.ts';
@@ -39,8 +39,8 @@ async function save({ host, translation: { t } }: ShellContext, { address, fileN
 /** The file of a job is called `original.pdf`; its ticket knows what the customer called it. */
 async function originalName(file: string): Promise<string | undefined> {
   try {
-    const ticket = JSON.parse(await readFile(join(dirname(file), 'ticket.json'), 'utf8')) as JobTicket;
-    return ticket.original_name;
+    const ticket = JSON.parse((await readText(join(dirname(file), 'ticket.json'))) ?? 'null') as JobTicket | null;
+    return ticket?.original_name;
   } catch {
     return undefined; // Not the file of a job.
   }

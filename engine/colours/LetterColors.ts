@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
 import type { ProfileIssue, Type3RgbFix, Type3RgbOptions } from '../../app/shared/intake/spot2cmykCommand.ts';
+import { readWhenFree } from '../files.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { fromByte, toProcess } from './processColors.ts';
 
@@ -44,7 +44,7 @@ export class LetterColors {
 
 function loadProfile({ path, sha256 }: NonNullable<Type3RgbOptions['profile']>): mupdf.ColorSpace | ProfileIssue {
   try {
-    const profile = readFileSync(path);
+    const profile = readWhenFree(path);
     if (createHash('sha256').update(profile).digest('hex') !== sha256.toLowerCase()) return 'sha_mismatch';
     const press = new mupdf.ColorSpace(profile, 'Press');
     return press.isCMYK() ? press : 'invalid';

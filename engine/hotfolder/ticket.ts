@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { type JobTicket, SIDECAR_ENDING, type WebOrder } from '../../app/shared/jobs.ts';
-import { writeWhole } from '../files.ts';
+import { readWhenFree, writeWhole } from '../files.ts';
 
 const ORDER_FIELDS = ['order_code', 'product_type', 'cut_type', 'sheet_cut_line', 'shape', 'nest_unit'] as const;
 
@@ -24,7 +23,7 @@ export function makeTicket(path: string, name: string, sourceType: JobTicket['so
 export function noteMissingFonts(pdfPath: string, fonts: string[] | undefined): void {
   const path = join(dirname(pdfPath), 'ticket.json');
   try {
-    const ticket: JobTicket = JSON.parse(readFileSync(path, 'utf8'));
+    const ticket: JobTicket = JSON.parse(readWhenFree(path).toString());
     if (String(ticket.fonts_missing ?? '') === String(fonts ?? '')) return;
     writeWhole(path, Buffer.from(JSON.stringify({ ...ticket, fonts_missing: fonts }, null, 2)));
   } catch {
@@ -34,7 +33,7 @@ export function noteMissingFonts(pdfPath: string, fonts: string[] | undefined): 
 
 function readSidecar(path: string): (WebOrder & { origin?: unknown; qty?: unknown }) | null {
   try {
-    const record = JSON.parse(readFileSync(path, 'utf8'));
+    const record = JSON.parse(readWhenFree(path).toString());
     return record?.origin === 'web' ? record : null;
   } catch {
     return null; // Files that somebody puts into the folder by hand have none.

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readWhenFree } from '../files.ts';
 import type { PdfWriter } from './PdfWriter.ts';
 import { type PdfDictionary, type Reference, textString } from './values.ts';
 
@@ -22,7 +22,7 @@ export function outputIntent(writer: PdfWriter, { path, description = 'Custom' }
 }
 
 export function addProfile(writer: PdfWriter, path: string): Reference {
-  const profile = readFileSync(path);
+  const profile = readWhenFree(path);
   const components = COMPONENTS[profile.toString('latin1', 16, 20)];
   if (!components) throw new Error(`${path} is no colour profile for output`);
   return writer.addStream({ N: components }, profile);

@@ -1,8 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile } from '../../service/base/files.ts';
+import { readText, replaceFile } from '../../service/base/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import type { CredentialStore, UserDataProtection } from '../index.ts';
@@ -88,8 +86,8 @@ export function keySealedByWindows(programs: Programs, facilities: Facilities, u
   const path = join(userDataDir, 'user-data-key.sealed');
 
   const keptKey = async (): Promise<Buffer | null> => {
-    if (!existsSync(path)) return null;
-    const sealed = await readFile(path, 'utf8');
+    const sealed = await readText(path);
+    if (sealed === null) return null;
     const answer = await runPowerShell(programs, openScript, { sealed }, POWERSHELL_LIMIT_MS);
     // Another user's, or from before the password was reset: what it protected can't be read any more.
     return answer === 'lost' ? null : keyOf(answer);

@@ -1,6 +1,5 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile } from '../../service/base/files.ts';
+import { readText, replaceFile } from '../../service/base/files.ts';
 import type { Rectangle } from '../index.ts';
 
 /** Where the main window was and how large. */
@@ -54,7 +53,7 @@ export class WindowPlaceMemory {
 
   async #read(): Promise<WindowPlace | null> {
     try {
-      const kept = JSON.parse(await readFile(this.#path, 'utf8')) as WindowPlace;
+      const kept = JSON.parse((await readText(this.#path)) ?? '{}') as WindowPlace;
       const { x, y, width, height, maximized } = kept;
       const sound = [x, y, width, height].every(Number.isFinite) && width > 0 && height > 0;
       return sound ? { x, y, width, height, maximized: maximized === true } : null;

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Dirent } from 'node:fs';
+import { type Dirent, readFileSync } from 'node:fs';
 import { access, lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -45,17 +45,43 @@ export async function readFolder(folder: string): Promise<FolderEntry[]> {
   );
 }
 
-/** Null when there is no such file. Virus scanners and backups hold one for a moment: it is read when they are done. */
-export async function readText(path: string): Promise<string | null> {
+/** Virus scanners and backups hold a file for a moment: it is read when they are done. */
+export async function readWhenFree(path: string): Promise<Buffer> {
   for (let pause = 10; ; pause *= 2) {
     try {
-      return await readFile(path, 'utf8');
+      return await readFile(path);
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-      if (pause > 500) throw error;
+      if (isMissing(error) || pause > 500) throw error;
       await wait(pause);
     }
   }
+}
+
+/** Null when there is no such file. */
+export async function readText(path: string): Promise<string | null> {
+  try {
+    return (await readWhenFree(path)).toString();
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
+  }
+}
+
+/** The same for whoever needs the answer at once. Everything else stands still meanwhile, so it waits less long. */
+export function readTextNow(path: string): string | null {
+  for (let pause = 10; ; pause *= 2) {
+    try {
+      return readFileSync(path, 'utf8');
+    } catch (error) {
+      if (isMissing(error)) return null;
+      if (pause > 50) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
+    }
+  }
+}
+
+export function isMissing(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT';
 }
 
 /** Replaces a file whole: a reader sees the old content or the new, never a part, and a failure leaves the old. */

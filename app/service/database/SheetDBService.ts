@@ -1,10 +1,11 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { SheetJobRow } from '../../shared/jobs.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { copiesByJob, type PackedSheet } from '../../shared/nest/sheetNesting.ts';
 import type { Database } from '../base/Database.ts';
+import { readTextNow } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { noteEnd, readTicket } from '../hotfolder/jobFolders.ts';
 import { noteEarlierDeletions } from './earlierDeletions.ts';
@@ -61,7 +62,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
       return {
         ...job,
         ...(fonts_missing?.length && { fonts_missing }),
-        ...(existsSync(marker) && { fail_reason: readFileSync(marker, 'utf8') }),
+        ...(existsSync(marker) && { fail_reason: readTextNow(marker) ?? '' }),
       };
     });
   }

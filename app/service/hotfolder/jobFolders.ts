@@ -1,9 +1,9 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { existsSync, writeFileSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JobTicket } from '../../shared/jobs.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
-import { replaceFile } from '../base/files.ts';
+import { readTextNow, readWhenFree, replaceFile } from '../base/files.ts';
 
 /** The files of one part that waits in a work folder. What lies in `derived` is made from the original. */
 export function jobFiles(workPath: string, jobId: string) {
@@ -31,7 +31,7 @@ export async function queuedJobIds(workPath: string): Promise<string[]> {
 /** Null as long as the watcher has not finished the folder, and when the file is damaged. */
 export function readTicket(path: string): JobTicket | null {
   try {
-    return JSON.parse(readFileSync(path, 'utf8'));
+    return JSON.parse(readTextNow(path) ?? 'null');
   } catch {
     return null;
   }
@@ -42,7 +42,7 @@ const amendments = new KeyedQueue();
 /** Adds to a part's record. It fails when there is none. */
 export function amendTicket(path: string, fields: Partial<JobTicket>): Promise<void> {
   return amendments.run(path, async () => {
-    const ticket: JobTicket = JSON.parse(await readFile(path, 'utf8'));
+    const ticket: JobTicket = JSON.parse((await readWhenFree(path)).toString());
     await replaceFile(path, JSON.stringify({ ...ticket, ...fields }, null, 2));
   });
 }

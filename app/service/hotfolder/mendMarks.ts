@@ -1,7 +1,7 @@
-import { readFile, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import type { JobRow } from '../../shared/jobs.ts';
 import { isPdfFault } from '../../shared/partFaults.ts';
-import { fileExists } from '../base/files.ts';
+import { fileExists, readText } from '../base/files.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { cutLineSource, type Mark, markOfCutLine, markOfSuccess, takesCutLineFromPdf } from '../svg/cutLineMarks.ts';
 import { jobFiles, queuedJobIds } from './jobFolders.ts';
@@ -13,7 +13,7 @@ import { jobFiles, queuedJobIds } from './jobFolders.ts';
 export async function mendMarks(workPath: string, bus: ServiceMediator): Promise<void> {
   for (const jobId of await queuedJobIds(workPath)) {
     const { svg, thumbFailure } = jobFiles(workPath, jobId);
-    const reason = await readFile(thumbFailure, 'utf8').catch(() => null);
+    const reason = await readText(thumbFailure).catch(() => null);
     const hasThumbnailFailed = isPdfFault(reason);
     if (reason !== null && !hasThumbnailFailed) await rm(thumbFailure, { force: true });
 

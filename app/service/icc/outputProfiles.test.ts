@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, it } from 'vitest';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { sampleProfile } from '../../../engine/testing/sampleProfile.ts';
 import { runtime } from '../base/runtime.ts';
 import { parseIccProfile, sha256Hex } from './iccProfile.ts';
@@ -16,6 +16,19 @@ import {
   verifyProfile,
 } from './outputProfiles.ts';
 import type { IccProfileEntry } from './profileScan.ts';
+
+/** How often each file can't be read, because another program holds it. */
+const { held } = vi.hoisted(() => ({ held: new Map<string, number>() }));
+vi.mock('node:fs/promises', async (load) => {
+  const real = await load<typeof import('node:fs/promises')>();
+  const readFile = async (path: string) => {
+    const times = held.get(path) ?? 0;
+    held.set(path, times - 1);
+    if (times > 0) throw Object.assign(new Error('resource busy'), { code: 'EBUSY' });
+    return real.readFile(path);
+  };
+  return { ...real, readFile };
+});
 
 const { userDataDir } = runtime();
 const japan = sampleProfile({ description: 'Japan Color 2001 Coated' });
@@ -124,6 +137,18 @@ it('uses the default until the user chooses, then the choice alone', async () =>
 
   choose({ iccPath: path, iccSha256: 'another', iccDescription: '' });
   expect(await resolveVerifiedProfile('keyring')).toBeNull();
+});
+
+it('waits for what another program holds, and takes no other press meanwhile', async () => {
+  const chosen = sampleProfile({ description: 'Ours' });
+  install({ 'press.icc': japan, 'ours.icc': chosen });
+  const [path, record] = [join(userProfileDir(), 'ours.icc'), join(userDataDir, 'settings/nesting_options.json')];
+  choose({ iccPath: path, iccSha256: sha256Hex(chosen), iccDescription: 'Ours' });
+  held.set(path, 1).set(record, 1);
+  expect(await resolveVerifiedProfile('keyring')).toMatchObject({ path });
+  held.set(record, Number.POSITIVE_INFINITY);
+  await expect(resolveOutputProfile('keyring')).rejects.toThrow('busy');
+  held.clear();
 });
 
 it('says why a chosen file cannot be used', async () => {

@@ -1,12 +1,12 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { environment } from '../../shared/environment.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { SettingsKey } from '../../shared/settingsRecords.ts';
+import { readText, readWhenFree } from '../base/files.ts';
 import { runtime } from '../base/runtime.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { isCmykOutput, parseIccProfile, sha256Hex } from './iccProfile.ts';
-import { type IccProfileEntry, isMissing, loadIccCache, SOURCES } from './profileScan.ts';
+import { type IccProfileEntry, loadIccCache, SOURCES } from './profileScan.ts';
 
 export { cacheFilePath, initIccProfiles, loadIccCache, scanIccProfiles, userProfileDir } from './profileScan.ts';
 
@@ -97,14 +97,15 @@ export function isGuideUrl(address: string): boolean {
   return PROFILE_GUIDE_LINKS.some(({ url }) => url === address);
 }
 
-/** Null as long as the user has chosen nothing. */
+/** Null as long as the user has chosen nothing. Fails when nobody can tell: the default would be another press. */
 export async function loadProfileSelection(product: string): Promise<IccSelection | null> {
   const { settingsKey } = productOf(product);
+  const text = await readText(join(runtime().userDataDir, 'settings', `${settingsKey}.json`));
   let record: Partial<IccSelection> | null;
   try {
-    record = JSON.parse(await readFile(join(runtime().userDataDir, 'settings', `${settingsKey}.json`), 'utf8'));
+    record = JSON.parse(text ?? 'null');
   } catch (error) {
-    if (!isMissing(error)) log.warn(`${settingsKey} could not be read: ${messageOf(error)}`);
+    log.warn(`${settingsKey} is damaged: ${messageOf(error)}`);
     return null;
   }
   if (typeof record !== 'object' || record === null || !Object.hasOwn(record, 'iccPath')) return null;
@@ -143,7 +144,7 @@ export async function verifyProfile(
   if (!selection?.iccPath) return { ok: false, reason: 'none' };
   let content: Buffer;
   try {
-    content = await readFile(selection.iccPath);
+    content = await readWhenFree(selection.iccPath);
   } catch (error) {
     return { ok: false, reason: 'missing', detail: messageOf(error) };
   }

@@ -1,7 +1,7 @@
-import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
-import { replaceFile } from '../base/files.ts';
+import { isMissing, readText, readWhenFree, replaceFile } from '../base/files.ts';
 import { runtime } from '../base/runtime.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { type IccProfile, isCmykOutput, parseIccProfile, sha256Hex } from './iccProfile.ts';
@@ -49,10 +49,10 @@ export function scanIccProfiles(): Promise<IccCache> {
 export async function loadIccCache(): Promise<IccCache> {
   if (scanning) return scanning;
   try {
-    const cache = JSON.parse(await readFile(cacheFilePath(), 'utf8')) as IccCache | null;
+    const cache = JSON.parse((await readText(cacheFilePath())) ?? 'null') as IccCache | null;
     if (Array.isArray(cache?.profiles)) return cache;
   } catch (error) {
-    if (!isMissing(error)) log.warn(`The list of profiles could not be read: ${messageOf(error)}`);
+    log.warn(`The list of profiles could not be read: ${messageOf(error)}`);
   }
   return scanIccProfiles();
 }
@@ -94,7 +94,7 @@ async function scan(): Promise<IccCache> {
 /** Null for a profile of another kind. */
 async function readProfile(path: string): Promise<(IccProfile & { sha256: string }) | null> {
   if ((await stat(path)).size > LARGEST_FILE) throw new Error('too large');
-  const content = await readFile(path);
+  const content = await readWhenFree(path);
   const profile = parseIccProfile(content);
   if (!profile) throw new Error('no colour profile');
   if (!isCmykOutput(profile)) return null;
@@ -132,8 +132,4 @@ async function entriesOf(folder: string) {
     if (!isMissing(error)) log.warn(`Folder of profiles: ${messageOf(error)}`);
     return [];
   }
-}
-
-export function isMissing(error: unknown): boolean {
-  return (error as NodeJS.ErrnoException).code === 'ENOENT';
 }

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { JobAnswer, JobPatch } from '../../shared/channels/impose.ts';
 import type { ImposeOverrides } from '../../shared/impose/enginePreset.ts';
@@ -6,6 +5,7 @@ import { ANNOTS_CHOICES, type ImposeLayout, SIZE_CHOICES } from '../../shared/im
 import type { ImposeJob, ImposeJobDetail, ImposeState } from '../../shared/impose/imposeJobs.ts';
 import { needsChoice } from '../../shared/impose/warnings.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
+import { readText } from '../base/files.ts';
 import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { AutoLink } from './auto/AutoLink.ts';
@@ -197,7 +197,7 @@ function soundChoices(choices: Record<string, unknown>): Record<string, string> 
 
 async function readLayout(path: string | null | undefined): Promise<ImposeLayout | null> {
   try {
-    return path ? JSON.parse(await readFile(path, 'utf8')) : null;
+    return JSON.parse((path && (await readText(path))) || 'null');
   } catch {
     return null; // The sheets can be looked at without it.
   }

@@ -1,11 +1,11 @@
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { presetSizeMismatch } from '../../shared/impose/bookSizes.ts';
 import { toEnginePreset } from '../../shared/impose/enginePreset.ts';
 import type { ImposePreviewResult } from '../../shared/impose/imposeJobs.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
 import { isWithinReach } from '../base/askFolder.ts';
-import { fileExists } from '../base/files.ts';
+import { fileExists, readText } from '../base/files.ts';
 import type { ServiceConsole } from '../base/Service.ts';
 import type { PresetStore } from './PresetStore.ts';
 import { imposeFont, runImpose } from './runImpose.ts';
@@ -98,8 +98,8 @@ export class Previews {
       ok: true,
       output: (await fileExists(output)) ? output : null,
       input,
-      layout: await readFile(layoutPath, 'utf8')
-        .then(JSON.parse)
+      layout: await readText(layoutPath)
+        .then((text) => JSON.parse(text ?? 'null'))
         .catch(() => null),
       warnings: mismatch ? [...warnings, mismatch] : warnings,
       stops,

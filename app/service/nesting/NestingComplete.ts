@@ -1,4 +1,4 @@
-import { readdir, readFile, rename, rm } from 'node:fs/promises';
+import { readdir, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../../shared/errors.ts';
@@ -6,7 +6,7 @@ import { translateFailReason } from '../../shared/failReasons.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { Answer, NestedPartCount, Responds } from '../../shared/mediator/events.ts';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
-import { replaceFile } from '../base/files.ts';
+import { readText, replaceFile } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
@@ -175,8 +175,8 @@ export class NestingComplete
   async #finishEarlier(workFolder: string, processId: string): Promise<void> {
     try {
       const run = runFolderPath(workFolder, processId);
-      const note = await readFile(join(run, NOTE), 'utf8').catch(() => null); // The job was never confirmed.
-      if (note === null) return;
+      const note = await readText(join(run, NOTE));
+      if (note === null) return; // The job was never confirmed.
       const confirmed = JSON.parse(note) as Confirmed;
       log.log(`Finishing the confirmation of ${processId}`);
       const sheetNumber = basename(confirmed.delivery.folder);

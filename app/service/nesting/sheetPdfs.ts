@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { GroupedItems } from '../../shared/nest/groupedItems.ts';
 import type { OffsetEntry, QkOutput } from '../../shared/nest/nestingResult.ts';
-import { replaceFile } from '../base/files.ts';
+import { readText, replaceFile } from '../base/files.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { PRODUCTION_PDF_NAME } from '../sticker/stickerProduction.ts';
 import { FailureToTell } from './FailureToTell.ts';
@@ -113,8 +113,8 @@ async function announceOutput(
 export async function readLayerRecord(
   folder: string,
 ): Promise<{ layers: unknown[]; cut_pdf_warnings: QkOutput['warnings'] }> {
-  const record = await readFile(join(folder, 'nested.layers.json'), 'utf8')
-    .then(JSON.parse)
+  const record = await readText(join(folder, 'nested.layers.json'))
+    .then((text) => JSON.parse(text ?? 'null'))
     .catch(() => null);
   const listIn = (member: string) => (Array.isArray(record?.[member]) ? record[member] : []);
   return { layers: listIn('layers'), cut_pdf_warnings: listIn('cut_pdf_warnings') };

@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import type { JobRow, QueuedPartRow } from '../../shared/jobs.ts';
+import { readTextNow } from '../base/files.ts';
 import { inTurns } from '../base/inTurns.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';
@@ -131,8 +132,8 @@ function creationTime(folder: string): number {
 /** The reason in a failure marker: the empty text when it cannot be read, null when there is no marker. */
 function readMarker(file: string): string | null {
   try {
-    return readFileSync(file, 'utf8').trim();
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? null : '';
+    return readTextNow(file)?.trim() ?? null;
+  } catch {
+    return '';
   }
 }

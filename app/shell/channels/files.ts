@@ -1,8 +1,8 @@
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { FacilityUnavailable } from '../../host/index.ts';
 import { copyOver } from '../../service/base/deliverFile.ts';
-import { fileExists, makeFolder, readFolder, replaceFile } from '../../service/base/files.ts';
+import { fileExists, makeFolder, readFolder, readWhenFree, replaceFile } from '../../service/base/files.ts';
 import type { DirectoryEntry, FileChannels } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { pathOf } from '../../shared/pathArgument.ts';
@@ -26,10 +26,10 @@ export function fileAnswers({ host, runtime, translation }: ShellContext): Answe
       const path = pathOf(file);
       const wanted = typeof file === 'object' ? file?.encoding : encoding;
       if (!wanted && !path) return undefined;
-      return readFile(path, (wanted || 'utf8') as BufferEncoding);
+      return (await readWhenFree(path)).toString((wanted || 'utf8') as BufferEncoding);
     },
-    'fs:readFileBinary': (file) => readFile(pathOf(file), 'latin1'),
-    'fs:readFileBase64': (file) => readFile(pathOf(file), 'base64'),
+    'fs:readFileBinary': async (file) => (await readWhenFree(pathOf(file))).toString('latin1'),
+    'fs:readFileBase64': async (file) => (await readWhenFree(pathOf(file))).toString('base64'),
     'fs:fileExists': (file) => fileExists(pathOf(file)),
     'fs:fileStat': async (file) => {
       const { size, mtimeMs } = await stat(pathOf(file));

@@ -1,6 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
-import { replaceFile } from '../../service/base/files.ts';
+import { readTextNow, replaceFile } from '../../service/base/files.ts';
 import { authLog } from '../../service/link/authLog.ts';
 import type { UserRecord } from '../../shared/channels/index.ts';
 import { isLoggedInUser } from '../../shared/intake/directIntake.ts';
@@ -46,7 +45,7 @@ export class LoginSession {
 
 function readSession(file: string): AuthSession | null {
   try {
-    const session = JSON.parse(readFileSync(file, 'utf8')) as AuthSession | null;
+    const session = JSON.parse(readTextNow(file) ?? 'null') as AuthSession | null;
     return session?.user ? session : null;
   } catch {
     return null; // A missing or damaged file means that nobody is logged in.

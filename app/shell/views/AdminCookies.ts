@@ -1,6 +1,6 @@
-import { readFile, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import type { Cookie, Host, HostSession, Unsubscribe } from '../../host/index.ts';
-import { replaceFile } from '../../service/base/files.ts';
+import { readWhenFree, replaceFile } from '../../service/base/files.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { webService } from '../../shared/webService.ts';
 import { ADMIN_PARTITION } from './adminPartition.ts';
@@ -87,7 +87,7 @@ export class AdminCookies {
   }
 
   private async readBackup(): Promise<boolean> {
-    const content = await readFile(this.backupFile);
+    const content = await readWhenFree(this.backupFile);
     const inClear = parseCookies(content.toString());
     try {
       return await this.bringBack(inClear ?? parseCookies(await this.host.protection.unprotect(content)) ?? []);

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
+import { readText, replaceFile } from '../../../service/base/files.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { answerWithin } from '../../../shared/timeLimit.ts';
 import type { Unsubscribe } from '../../index.ts';
@@ -105,15 +106,13 @@ class Newcomers {
 /** The identity of the shell application in this profile. Cookies hang on it, so it is made once and kept. */
 export async function shellManifestId(profileDir: string): Promise<string> {
   const file = join(profileDir, 'shell-id');
-  try {
-    return `isolated-app://${await readFile(file, 'utf8')}/`;
-  } catch {
-    await mkdir(profileDir, { recursive: true });
-    // 32 random bytes and the ending that marks an identity without a signing key.
-    const id = base32(Buffer.concat([randomBytes(32), Buffer.from([0, 0, 2])]));
-    await writeFile(file, id);
-    return `isolated-app://${id}/`;
-  }
+  const kept = await readText(file);
+  if (kept) return `isolated-app://${kept}/`;
+  await mkdir(profileDir, { recursive: true });
+  // 32 random bytes and the ending that marks an identity without a signing key.
+  const id = base32(Buffer.concat([randomBytes(32), Buffer.from([0, 0, 2])]));
+  await replaceFile(file, id);
+  return `isolated-app://${id}/`;
 }
 
 function base32(bytes: Buffer): string {

@@ -8,8 +8,15 @@ import { ImposeStage } from '../imposeStage.ts';
 
 const { engine } = vi.hoisted(() => ({ engine: { run: async (_request: never): Promise<unknown> => undefined } }));
 vi.mock('../runImpose.ts', () => ({ runImpose: (request: never) => engine.run(request), imposeFont: () => 'font' }));
+/** Another program has them open when they are read for the first time. */
+const { held } = vi.hoisted(() => ({ held: new Set<string>() }));
 vi.mock('node:fs/promises', async (original) => {
-  return (await import('../../nesting/lifeSpan.ts')).filesWhileAlive(await original());
+  const real = await original<typeof import('node:fs/promises')>();
+  const readFile = async (path: string) => {
+    if (held.delete(path)) throw Object.assign(new Error('resource busy'), { code: 'EBUSY' });
+    return real.readFile(path);
+  };
+  return (await import('../../nesting/lifeSpan.ts')).filesWhileAlive({ ...real, readFile });
 });
 
 let stage: ImposeStage;
@@ -122,7 +129,7 @@ test('The same file is held in the same order only', async () => {
     ['2', 'B'],
     ['3', 'A'],
   ] as const) {
-    stage.put(`watched/무선/${name}.pdf.qk.json`, sidecarOf(order));
+    held.add(stage.put(`watched/무선/${name}.pdf.qk.json`, sidecarOf(order)));
     stage.put(`watched/무선/${name}.pdf`);
     await look();
   }

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { autoWarnings, holdWarning, KIND_METHOD, parseSidecar } from '../../../shared/impose/autoRules.ts';
@@ -13,6 +12,7 @@ import type { ImposePreset } from '../../../shared/impose/preset.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { isWithinReach } from '../../base/askFolder.ts';
 import { fileSha256 } from '../../base/fileSha256.ts';
+import { readText } from '../../base/files.ts';
 import { codeOf } from '../errorCode.ts';
 import type { ImposeService } from '../ImposeService.ts';
 import { AutoFolders } from './AutoFolders.ts';
@@ -220,7 +220,7 @@ export class AutoLink {
 /** Null for a file that somebody has put there by hand. */
 async function readSidecar(path: string | null) {
   try {
-    return path ? parseSidecar(await readFile(path, 'utf8')) : null;
+    return path ? parseSidecar((await readText(path)) ?? '') : null;
   } catch {
     return null;
   }

@@ -1,9 +1,9 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { intakeText } from '../../../shared/intake/announcement.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
-import { removeWhenFree, renameWhenFree } from '../../base/files.ts';
+import { readText, removeWhenFree, renameWhenFree } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { numberedName } from './freeNames.ts';
 
@@ -42,7 +42,7 @@ export async function writeIntakeMemo(
       await mkdir(targetDir, { recursive: true });
       for (let number = 0; number < MOST_MEMOS; number += 1) {
         const path = join(targetDir, numberedName(name, number));
-        const there = await contentOf(path);
+        const there = await readText(path);
         if (there === null) await writeWhole(path, content);
         if (there === null || there === content) return path;
       }
@@ -51,15 +51,6 @@ export async function writeIntakeMemo(
   } catch (error) {
     core.logger.warn('[R2Service] customer_intake 메모 기록 실패(다운로드는 계속):', targetDir, messageOf(error));
     return null;
-  }
-}
-
-async function contentOf(path: string): Promise<string | null> {
-  try {
-    return await readFile(path, 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-    throw error;
   }
 }
 

@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../../shared/errors.ts';
@@ -6,6 +6,7 @@ import { localParts } from '../../../shared/intake/localTime.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import { answerWithin } from '../../../shared/timeLimit.ts';
 import { buildTag, getBuildInfo } from '../../base/buildInfo.ts';
+import { readText } from '../../base/files.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { changeInspectRecord, recordFolders } from '../records/inspectRecord.ts';
@@ -235,7 +236,7 @@ function isToSend(record: Fields): boolean {
 
 async function readJson(path: string): Promise<Fields | null> {
   try {
-    return fields(JSON.parse(await readFile(path, 'utf8')));
+    return fields(JSON.parse((await readText(path)) ?? 'null'));
   } catch {
     return null; // Gone or damaged: there is nothing to tell of it.
   }
