@@ -42,7 +42,12 @@ export class WebServiceStandIn extends SocketStandIn {
   /** Codes of orders and files. */
   readonly #fetched = new Set<unknown>();
   readonly #files = new Map<string, ServedFile>();
-  readonly #scripted: { question: Question; status: number | 'silence'; body: Body }[] = [];
+  readonly #scripted: {
+    question: Question;
+    status: number | 'silence';
+    body: Body | string;
+    when: Promise<unknown>;
+  }[] = [];
   #qkId = '';
 
   constructor() {
@@ -149,9 +154,14 @@ export class WebServiceStandIn extends SocketStandIn {
     return this.#fetched.has(orderCode ?? content_code);
   }
 
-  /** The next such question is answered so; after silence its line stays open. */
-  answerNext(question: Question, status: number | 'silence', body: Body = {}): void {
-    this.#scripted.push({ question, status, body });
+  /** The next such question is answered so, perhaps later; after silence its line stays open. Text is a page. */
+  answerNext(
+    question: Question,
+    status: number | 'silence',
+    body: Body | string = {},
+    when: Promise<unknown> = Promise.resolve(),
+  ): void {
+    this.#scripted.push({ question, status, body, when });
   }
 
   protected override meet(client: Socket): void {
@@ -205,8 +215,10 @@ export class WebServiceStandIn extends SocketStandIn {
     const scripted = this.#scripted.findIndex((answer) => answer.question === question);
     const [answer] = scripted < 0 ? [] : this.#scripted.splice(scripted, 1);
     if (answer?.status === 'silence') return;
-    response.writeHead(answer?.status ?? 200, { 'content-type': 'application/json' });
-    response.end(JSON.stringify(answer?.body ?? this.#resultOf(endpoint, body)));
+    await answer?.when;
+    const isPage = typeof answer?.body === 'string';
+    response.writeHead(answer?.status ?? 200, { 'content-type': isPage ? 'text/html' : 'application/json' });
+    response.end(isPage ? answer.body : JSON.stringify(answer?.body ?? this.#resultOf(endpoint, body)));
   };
 
   #resultOf(endpoint: Endpoint, body: Body): Body {

@@ -37,7 +37,10 @@ type OnResume = (listener: () => void) => unknown;
  * Customers' files, from their announcement to their folder and on. Each step is a class of its own; here they are put
  * together, started and stopped, and asked by the shell.
  */
-export class R2Service extends Service implements CustomerIntake, Responds<'ServerDownloadKey' | 'SocketReconnect'> {
+export class R2Service
+  extends Service
+  implements CustomerIntake, Responds<'ServerDownloadKey' | 'SocketConnect' | 'SocketReconnect'>
+{
   readonly #core: IntakeCore;
   readonly #folders: CustomerFolders;
   readonly #holdingCleanup: HoldingCleanup;
@@ -53,7 +56,9 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
   readonly #downloads: CustomerDownloads;
   readonly #orders: OrderDownloads;
   readonly #left: LeftFiles;
-  readonly #recovery: Recovery;
+  readonly #missedFiles: Recovery;
+  /** On its own: a customer's large file may take hours. */
+  readonly #missedOrders: Recovery;
   readonly #views: ResultViews;
   #tidied: Promise<void> | undefined;
   #polls: NodeJS.Timeout | undefined;
@@ -104,12 +109,23 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
       },
       expectListed: (key) => this.#downloads.expectListed(key),
     });
-    this.#recovery = new Recovery(async () => {
-      await this.#tidyUp();
-      await this.#left.goOn();
-      await this.#orders.reportWaiting();
-      return this.#downloads.checkPending();
-    }, core.logger);
+    this.#missedFiles = new Recovery(
+      'intake',
+      async () => {
+        await this.#tidyUp();
+        await this.#left.goOn();
+        return this.#downloads.checkPending();
+      },
+      core.logger,
+    );
+    this.#missedOrders = new Recovery(
+      '주문',
+      async () => {
+        await this.#tidyUp();
+        return this.#orders.fetchMissed();
+      },
+      core.logger,
+    );
   }
 
   /** What has to be fetched may take hours: nobody waits for that. */
@@ -123,12 +139,13 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     void this.#outlines.start();
     this.#holdingCleanup.start();
     void this.#summaries.resendLater().then(() => this.#autoReupload.startupScan());
-    void this.#catchUp();
+    void this.#fetchMissed();
   }
 
   override async stop(): Promise<void> {
     clearInterval(this.#polls);
-    this.#recovery.stop();
+    this.#missedFiles.stop();
+    this.#missedOrders.stop();
     this.#deliveries.stop();
     this.#outlines.stop();
     this.#holdingCleanup.stop();
@@ -151,18 +168,28 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     return this.#tidied;
   }
 
-  async #catchUp(): Promise<void> {
-    this.onResume(() => this.#recovery.trigger('power-resume'));
+  async #fetchMissed(): Promise<void> {
+    this.onResume(() => this.#catchUp('power-resume'));
     const { intakePollIntervalMs: intervalMs } = config;
     if (intervalMs > 0) {
-      this.#polls = setInterval(() => this.#recovery.trigger('periodic'), intervalMs).unref();
+      this.#polls = setInterval(() => {
+        this.#missedFiles.trigger('periodic');
+        this.#missedOrders.trigger('periodic');
+      }, intervalMs).unref();
       this.logger.log('[R2Service] 주기적 intake 폴 시작:', { intervalMs });
     } else {
       this.logger.log('[R2Service] 주기적 intake 폴 비활성(intakePollIntervalMs=0)');
     }
-    await this.#orders.checkAtStart();
+    void this.#missedOrders.run('start');
     await removeOldParts();
-    await this.#recovery.run('start');
+    await this.#missedFiles.run('start');
+  }
+
+  /** After a time in which nothing that was announced could reach us. */
+  #catchUp(reason: string): void {
+    this.#orders.expectMissed();
+    this.#missedFiles.trigger(reason);
+    this.#missedOrders.trigger(reason);
   }
 
   async respondToServerDownloadKey(message: PeerMessage): Promise<void> {
@@ -172,8 +199,13 @@ export class R2Service extends Service implements CustomerIntake, Responds<'Serv
     await (source === 'customer_intake' ? this.#downloads : this.#orders).receive(message);
   }
 
+  /** The list of orders could not be had at the start when the line came later. */
+  respondToSocketConnect(): void {
+    this.#missedOrders.trigger('socket-connect');
+  }
+
   respondToSocketReconnect(): void {
-    this.#recovery.trigger('socket-reconnect');
+    this.#catchUp('socket-reconnect');
   }
 
   #receive(file: ReceivedFile): void {

@@ -8,7 +8,7 @@ test('many calls make one run, and those that come during a run make one more', 
   const log = vi.fn();
   const ends: (() => void)[] = [];
   const fetchMissed = vi.fn(() => new Promise<number>((resolve) => ends.push(() => resolve(0))));
-  const recovery = new Recovery(fetchMissed, { ...console, log });
+  const recovery = new Recovery('intake', fetchMissed, { ...console, log });
   const runs = async () => {
     await vi.advanceTimersByTimeAsync(2000);
     return fetchMissed.mock.calls.length;

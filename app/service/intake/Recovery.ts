@@ -14,7 +14,9 @@ export class Recovery {
   #isPending = false;
 
   constructor(
-    /** Answers how many files there were. */
+    /** For the log: what is fetched. */
+    private readonly name: string,
+    /** Answers how many there were. */
     private readonly fetchMissed: () => Promise<number>,
     private readonly logger: ServiceConsole,
   ) {}
@@ -33,12 +35,12 @@ export class Recovery {
     }
     this.#isRunning = true;
     const isQuiet = reason === QUIET;
-    if (!isQuiet) this.logger.log('[R2Service] intake 복구 시작:', { reason });
+    if (!isQuiet) this.logger.log(`[R2Service] ${this.name} 복구 시작:`, { reason });
     try {
       const files = await this.fetchMissed();
-      if (!isQuiet || files > 0) this.logger.log('[R2Service] intake 복구 끝:', { reason, files });
+      if (!isQuiet || files > 0) this.logger.log(`[R2Service] ${this.name} 복구 끝:`, { reason, files });
     } catch (error) {
-      this.logger.error('[R2Service] intake 복구 실패:', messageOf(error));
+      this.logger.error(`[R2Service] ${this.name} 복구 실패:`, messageOf(error));
     }
     this.#isRunning = false;
     if (!this.#isPending) return;

@@ -1,3 +1,4 @@
+import { EventEmitter, once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -17,8 +18,10 @@ vi.mock('node:fs/promises', async (original) => {
 vi.stubGlobal('fetch', whileAlive(fetch));
 
 config.intakeRetryMs = config.reportRetryMs = [1, 1];
+config.webStallMs = 2000;
 
 let web: WebServiceStandIn;
+let stage: ReturnType<typeof intakeStage>;
 let startShop: () => Promise<OrderDownloads>;
 let folders: Record<'keyring' | 'sheet' | 'sticker', string>;
 let progress: string[];
@@ -26,7 +29,7 @@ beforeEach(async () => {
   web = await new WebServiceStandIn().open();
   config.bridgeCheckDownloadUrl = `${web.origin}/bridge/api/check_download/`;
   config.bridgeReceivedUrl = `${web.origin}/bridge/api/received/`;
-  const stage = intakeStage();
+  stage = intakeStage();
   const { mediator: serviceMediator, logger } = stage.core;
   startShop = async () => {
     const downloads = new OrderDownloads(new IntakeCore({ serviceMediator, logger }));
@@ -73,12 +76,12 @@ test('orders go to the folder of their queue, with what they say of themselves',
   web.addOrder(address('off.pdf'), { qkQueue: 'sticker-diecut' });
   web.addOrder(address('none.pdf'), { qkQueue: 'constructor' });
   web.addOrder('', { qkQueue: 'keyring-sheet' });
-  await (await startShop()).checkAtStart();
+  await (await startShop()).fetchMissed();
 
   expect(Object.values(folders).map(pdfs)).toEqual([['A B.pdf'], [], ['sheet.pdf']]);
   expect(sidecarOf(folders.keyring, 'A B.pdf')).toMatchObject({ order_code: 'order-1', qty: 12, sheet_cut_line: 3 });
   expect(sidecarOf(folders.sticker, 'sheet.pdf')).toMatchObject({ origin: 'web', nest_unit: 'sheet', qty: 0 });
-  expect(received()).toEqual(['order-1', 'order-2']);
+  expect(received().sort()).toEqual(['order-1', 'order-2']);
   expect(progress).toEqual(['0/4 start', ...[1, 2, 3, 4].map((n) => `${n}/4 downloading`), '4/4 complete']);
 });
 
@@ -114,8 +117,8 @@ test('an order that the web service can’t be told of does not come twice', asy
   const order = web.addOrder(web.serveFile('a.pdf', Buffer.from('a')));
   for (const _ of [1, 2, 3, 4]) web.answerNext('received', 503);
   const downloads = await startShop();
-  await Promise.all([downloads.checkAtStart(), downloads.receive({ ...order, qk_id: 'shop' })]);
-  await (await startShop()).checkAtStart();
+  await Promise.all([downloads.fetchMissed(), downloads.receive({ ...order, qk_id: 'shop' })]);
+  await (await startShop()).fetchMissed();
   expect(pdfs(folders.keyring)).toEqual(['a.pdf']);
   expect(received()).toHaveLength(5);
 
@@ -123,13 +126,79 @@ test('an order that the web service can’t be told of does not come twice', asy
   expect(pdfs(folders.keyring)).toHaveLength(2); // Somebody wants it once more.
 });
 
+test('orders that were missed come with the next list, each once; those of a queue that is off are told of once', async () => {
+  const notCut = () => web.serveFile(`${web.orders.length}.pdf`, Buffer.from('a'));
+  await serviceRegistry.get('settings')!.saveSettings('sticker_nesting_options', { autoDownloadPdf: false });
+  const off = web.addOrder(notCut(), { qkQueue: 'sticker-diecut' });
+  const nameless = web.addOrder(notCut(), { orderCode: undefined });
+  const downloads = await startShop();
+  await downloads.fetchMissed();
+  const missed = web.addOrder(notCut());
+  await downloads.fetchMissed();
+  expect(pdfs(folders.keyring)).toEqual(['1.pdf']); // Nobody has reason to think that there is more.
+
+  downloads.expectMissed();
+  await downloads.fetchMissed();
+  expect(pdfs(folders.keyring)).toEqual(['1.pdf', '2.pdf']);
+  expect([off, nameless, missed].map((order) => web.isFetched(order))).toEqual([false, false, true]);
+  expect(progress.filter((line) => line.endsWith('complete'))).toEqual(['2/2 complete', '1/1 complete']);
+  expect(stage.log.filter((line) => line.includes('꺼짐'))).toHaveLength(1);
+
+  await switchOn('sticker_nesting_options');
+  downloads.expectMissed();
+  await downloads.fetchMissed();
+  expect(pdfs(folders.sticker)).toEqual(['0.pdf']);
+});
+
+test('an order that could not be had, or a list, is asked for again', async () => {
+  const unavailable = Array(3).fill('unavailable' as const);
+  const order = web.addOrder(web.serveFile('a.pdf', Buffer.from('a'), ...unavailable, ...unavailable));
+  web.answerNext('check_download', 200, '<html>Back soon</html>');
+  const downloads = await startShop();
+  await downloads.fetchMissed();
+  await downloads.fetchMissed();
+  await downloads.receive({ ...order, qk_id: 'shop' });
+  expect(pdfs(folders.keyring)).toEqual([]);
+  await downloads.fetchMissed();
+  await downloads.fetchMissed();
+  expect(pdfs(folders.keyring)).toEqual(['a.pdf']);
+  expect(web.requests.filter(({ path }) => path.includes('check_download'))).toHaveLength(3);
+});
+
+test('a list that was made before the web service knew of an order does not bring it again', async () => {
+  const order = web.addOrder(web.serveFile('a.pdf', Buffer.from('a')));
+  const go = new EventEmitter();
+  web.answerNext('received', 200, {}, once(go, 'told'));
+  web.answerNext('check_download', 200, { orders: [order] }, once(go, 'listed'));
+  const downloads = await startShop();
+  const delivery = downloads.receive({ ...order, qk_id: 'shop' });
+  await vi.waitFor(() => expect(received()).toHaveLength(1));
+  const missed = downloads.fetchMissed();
+  await vi.waitFor(() => expect(web.requests).toHaveLength(2));
+  go.emit('told');
+  await delivery;
+  go.emit('listed');
+  await missed;
+  expect(pdfs(folders.keyring)).toEqual(['a.pdf']);
+});
+
+test('an order whose line hangs holds up no others', async () => {
+  const hanging = web.addOrder(web.serveFile('0.pdf', Buffer.from('a'), 'stalled'));
+  for (const name of ['1.pdf', '2.pdf', '3.pdf', '4.pdf']) web.addOrder(web.serveFile(name, Buffer.from('a')));
+  const missed = (await startShop()).fetchMissed();
+  await vi.waitFor(() => expect(pdfs(folders.keyring)).toHaveLength(4));
+  expect(web.isFetched(hanging)).toBe(false);
+  await missed;
+  expect(pdfs(folders.keyring)).toHaveLength(5);
+});
+
 test('an order comes once, whenever the application dies', async () => {
   let deaths = 0;
   for (let died = true; died; deaths += Number(died)) {
     const name = `${deaths}.pdf`;
     web.addOrder(web.serveFile(name, Buffer.from(name)));
-    died = await diesWithin(deaths, async () => (await startShop()).checkAtStart());
-    await (await startShop()).checkAtStart();
+    died = await diesWithin(deaths, async () => (await startShop()).fetchMissed());
+    await (await startShop()).fetchMissed();
     expect(readdirSync(folders.keyring).sort(), `after ${deaths} steps`).toEqual([name, `${name}.moxtrel.json`]);
     for (const file of readdirSync(folders.keyring)) rmSync(join(folders.keyring, file));
   }

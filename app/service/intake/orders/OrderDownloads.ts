@@ -8,6 +8,7 @@ import { config } from '../../../shared/mediator/Config.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../../shared/serial.ts';
 import { QK_QUEUES } from '../../../shared/sticker/qkQueue.ts';
+import { TaskPool } from '../../../shared/TaskPool.ts';
 import { renameWhenFree } from '../../base/files.ts';
 import { serviceRegistry } from '../../base/ServiceRegistry.ts';
 import { fetchPart, removePart } from '../downloads/fetchPart.ts';
@@ -20,12 +21,20 @@ import { OrderReceipts } from './OrderReceipts.ts';
 
 type ListedOrder = Readonly<Record<string, unknown>>;
 
+/** How many listed orders are fetched side by side: one whose line hangs holds up no others. */
+const MOST_AT_ONCE = 3;
+
 /** Brings the print files of web orders into the hot folders of the queues that the orders name. */
 export class OrderDownloads {
   readonly #receipts: OrderReceipts;
   readonly #files = new KeyedQueue();
   /** When each order of this run was delivered. */
   readonly #deliveredAt = new Map<string, number>();
+  readonly #slots = new TaskPool(MOST_AT_ONCE);
+  /** Orders may have been announced that we haven't heard of, or have failed. */
+  #isListDue = true;
+  /** The user has heard of them. Those of a queue that is switched off stay in the list. */
+  readonly #listed = new Set<string>();
 
   constructor(private readonly core: IntakeCore) {
     this.#receipts = new OrderReceipts(core.logger);
@@ -43,44 +52,68 @@ export class OrderDownloads {
     try {
       await this.#download(announcedOrder(message, performance.now()));
     } catch (error) {
+      this.#isListDue = true;
       this.core.logger.error('[R2Service] Download failed:', messageOf(error));
     }
     const key = announced(message, 'key', 'downloadKey');
     if (key) this.core.mediator.notification('R2DownloadKeyReceived', { key: String(key), raw: message });
   }
 
-  /** Fetches the orders that came while the application wasn't running. It never fails. */
-  async checkAtStart(): Promise<void> {
-    const { logger, mediator } = this.core;
-    try {
-      await this.#receipts.reportWaiting();
-      const heardAt = performance.now();
-      const orders = (await this.#list()).map((item) => announcedOrder(item, heardAt));
-      const total = orders.length;
-      if (total === 0) return;
+  /** After a time in which no announcement could reach us. */
+  expectMissed(): void {
+    this.#isListDue = true;
+  }
 
-      mediator.notification('R2DownloadProgress', { current: 0, total, status: 'start' });
-      for (const [index, order] of orders.entries()) {
-        mediator.notification('R2DownloadProgress', { current: index + 1, total, status: 'downloading' });
-        if (this.#receipts.isWaiting(order.key)) continue;
-        await this.#download(order).catch((error) => {
-          logger.error('[R2Service] check_download item failed:', messageOf(error));
-        });
-      }
-      mediator.notification('R2DownloadProgress', { current: total, total, status: 'complete' });
+  /**
+   * Tells the web service again of orders that it doesn't know to be here, and fetches those that we have missed, if there
+   * may be any. Answers how many of them are new. It never fails.
+   */
+  async fetchMissed(): Promise<number> {
+    const [, count] = await Promise.all([this.#receipts.reportWaiting(), this.#isListDue ? this.#fetchListed() : 0]);
+    return count;
+  }
+
+  async #fetchListed(): Promise<number> {
+    this.#isListDue = false; // Until one of them fails.
+    try {
+      return await this.#fetchNews();
     } catch (error) {
-      logger.error('[R2Service] checkInitialDownloads failed:', messageOf(error));
+      this.#isListDue = true;
+      this.core.logger.error('[R2Service] checkInitialDownloads failed:', messageOf(error));
+      return 0;
     }
   }
 
-  /** Tells the web service again of orders that it doesn't know to be here. */
-  reportWaiting(): Promise<void> {
-    return this.#receipts.reportWaiting();
+  async #fetchNews(): Promise<number> {
+    const askedAt = performance.now();
+    const listed = (await this.#list()).map((item) => announcedOrder(item, askedAt));
+    const orders = listed.filter(({ key }) => !this.#receipts.isOutdatedIn(askedAt, key));
+    const news = new Set(orders.filter(({ key }) => !this.#listed.has(key)));
+    for (const { key } of news) this.#listed.add(key);
+    const total = news.size;
+    const tell = (current: number, status: 'start' | 'downloading' | 'complete') => {
+      if (total > 0) this.core.mediator.notification('R2DownloadProgress', { current, total, status });
+    };
+
+    tell(0, 'start');
+    let current = 0;
+    const fetch = async (order: AnnouncedOrder) => {
+      const isNew = news.has(order);
+      if (isNew) tell(++current, 'downloading');
+      await this.#download(order, isNew).catch((error) => {
+        this.#isListDue = true;
+        this.core.logger.error('[R2Service] check_download item failed:', messageOf(error));
+      });
+    };
+    await Promise.all(orders.map((order) => this.#slots.run(() => fetch(order))));
+    tell(total, 'complete');
+    return total;
   }
 
   async #list(): Promise<ListedOrder[]> {
     const qk_id = (await this.core.mediator.request('GetQkIdentity'))?.qk_id;
     if (!qk_id) {
+      this.#isListDue = true;
       this.core.logger.warn('[R2Service] checkInitialDownloads skipped: missing qk_id');
       return [];
     }
@@ -94,35 +127,36 @@ export class OrderDownloads {
       .map((order) => ({ ...order, qk_id, file_name: order['fileName'] }));
   }
 
-  async #download(order: AnnouncedOrder): Promise<void> {
+  /** Why an order isn't fetched stands in the log once, however often it is listed. */
+  async #download(order: AnnouncedOrder, isNew = true): Promise<void> {
     const { facts, orderCode, signedUrl, key, heardAt } = order;
-    const { logger } = this.core;
+    const logger = isNew ? this.core.logger : undefined;
     const { qk_queue: qkQueue, product_type: productType } = facts;
     const queue = Object.hasOwn(QK_QUEUES, qkQueue) ? QK_QUEUES[qkQueue] : undefined;
     if (!queue) {
       const known = { qkQueue: qkQueue || null, productType: productType || null, orderCode };
-      return logger.warn('[R2Service] order skip — qkQueue 없음/미지원 (QK 대상 아님):', known);
+      return logger?.warn('[R2Service] order skip — qkQueue 없음/미지원 (QK 대상 아님):', known);
     }
     const settings = await serviceRegistry.get('settings')?.loadSettings(queue.settingsKey);
     if (!settings?.autoDownloadPdf) {
       const reason = `${queue.label} 설정 '주문된 PDF 자동 다운로드' 꺼짐`;
-      return logger.log(`[R2Service] order skip — ${reason}:`, { qkQueue, orderCode });
+      return logger?.log(`[R2Service] order skip — ${reason}:`, { qkQueue, orderCode });
     }
     const folder = hotFolderOf(await this.core.mediator.request(queue.hotfolderEvent));
-    logger.log('[R2Service] order route:', { ...facts, hotfolderPath: folder });
+    logger?.log('[R2Service] order route:', { ...facts, hotfolderPath: folder });
     if (!folder) {
-      return logger.warn(`[R2Service] order skip — ${queue.label} 핫폴더 미설정:`, { qkQueue, orderCode });
+      return logger?.warn(`[R2Service] order skip — ${queue.label} 핫폴더 미설정:`, { qkQueue, orderCode });
     }
     if (!signedUrl) return;
 
-    const isNew = await this.#files.run(key, async () => {
+    const isDelivered = await this.#files.run(key, async () => {
       // Pushed and listed at once, it is one order. Pushed again later, somebody wants it again.
       if ((this.#deliveredAt.get(key) ?? Number.NEGATIVE_INFINITY) > heardAt) return false;
       await this.#deliver(order, folder);
       this.#deliveredAt.set(key, performance.now());
       return true;
     });
-    if (isNew) await this.#receipts.report(key);
+    if (isDelivered) await this.#receipts.report(key);
   }
 
   async #deliver(order: AnnouncedOrder, folder: string): Promise<void> {

@@ -28,6 +28,8 @@ export class OrderReceipts {
   readonly #reports = new KeyedQueue();
   readonly #receipts = new Map<string, Receipt>();
   readonly #delivered = new Set<string>();
+  /** When the web service took each report of this run. */
+  readonly #toldAt = new Map<string, number>();
 
   constructor(private readonly logger: ServiceConsole) {}
 
@@ -45,9 +47,9 @@ export class OrderReceipts {
     if (Object.keys(left).length > this.#receipts.size) await this.#save();
   }
 
-  /** Whether the order is there and only the web service doesn't know. */
-  isWaiting(key: string): boolean {
-    return this.#delivered.has(key);
+  /** Whether the order is there, though a list that was asked for at this time (`performance.now()`) names it. */
+  isOutdatedIn(askedAt: number, key: string): boolean {
+    return this.#delivered.has(key) || (this.#toldAt.get(key) ?? Number.NEGATIVE_INFINITY) > askedAt;
   }
 
   /** To be called right before the file gets its place: the application may end right after. */
@@ -63,23 +65,26 @@ export class OrderReceipts {
     await this.#save();
   }
 
-  /** For an order that is there. */
+  /** For an order that is there. One without a receipt can't be reported: it is known here alone. */
   async report(key: string): Promise<void> {
-    if (!this.#receipts.has(key)) return;
     this.#delivered.add(key);
-    await this.#reports.run(key, async () => {
+    await this.#send(key);
+  }
+
+  async reportWaiting(): Promise<void> {
+    for (const key of [...this.#delivered]) await this.#send(key);
+  }
+
+  #send(key: string): Promise<void> {
+    return this.#reports.run(key, async () => {
       const receipt = this.#receipts.get(key);
       if (!receipt) return;
       const { qk_id, orderCode } = receipt;
       const record = { qk_id, orderCode };
-      if (await reportToWeb(config.bridgeReceivedUrl, record, 'received', { orderCode }, this.logger)) {
-        await this.forget(key);
-      }
+      if (!(await reportToWeb(config.bridgeReceivedUrl, record, 'received', { orderCode }, this.logger))) return;
+      this.#toldAt.set(key, performance.now());
+      await this.forget(key);
     });
-  }
-
-  async reportWaiting(): Promise<void> {
-    for (const key of [...this.#delivered]) await this.report(key);
   }
 
   /** An order is worth more than its receipt: without one it may come a second time. */

@@ -17,7 +17,7 @@ afterAll(async () => {
   for (const end of ends.reverse()) await end();
 });
 
-test('an announced order becomes a part that is ready to be nested, with its quantity and unit', async () => {
+test('an order becomes a part that is ready to be nested; nobody has to announce it while the line is down', async () => {
   const web = await new WebServiceStandIn().open();
   ends.push(() => web.close());
   config.remoteWsUrl = web.origin;
@@ -26,15 +26,17 @@ test('an announced order becomes a part that is ready to be nested, with its qua
   config.bridgeReceivedUrl = `${web.origin}/bridge/api/received/`;
   config.intakePendingUrl = `${web.origin}/bridge/api/intake_pending/`;
 
+  const received = () => web.requests.filter(({ path }) => path.includes('received'));
   const dropFolder = join(runtime().userDataDir, 'drop');
   const { services, stop } = await startHotFolder(dropFolder, 'hotfolder-sticker');
   ends.push(stop);
   await services.settings.saveSettings('sticker_sheet_nesting_options', { autoDownloadPdf: true });
   const context = { serviceMediator, logger: { ...console, log: () => undefined, info: () => undefined } };
+  let wakeUp = () => {};
   const link = {
     identity: new QKIdentityService(context),
     socket: new SocketService(context),
-    r2: new R2Service(context, () => undefined),
+    r2: new R2Service(context, (listener) => (wakeUp = listener)),
   };
   for (const [key, service] of Object.entries(link)) {
     serviceMediator.addService(key, service);
@@ -59,5 +61,17 @@ test('an announced order becomes a part that is ready to be nested, with its qua
   expect(readTicket(join(rows[0]!.folder_path, 'ticket.json'))?.order).toEqual(rows[0]!.order);
   expect(rows[0]!.order).toMatchObject({ order_code: 'order-1', nest_unit: 'sheet' });
   await vi.waitFor(() => expect(readdirSync(dropFolder)).toEqual([]));
-  expect(web.requests.filter(({ path }) => path.includes('received'))).toHaveLength(1);
+
+  web.unplug();
+  for (const name of ['moon.pdf', 'sun.pdf']) {
+    web.announceOrder(web.addOrder(web.serveFile(name, readFileSync(file)), { qkQueue: 'sticker-sheet' }));
+  }
+  web.plugIn();
+  await vi.waitFor(() => expect(received()).toHaveLength(3), { timeout: 20_000 });
+  web.addOrder(web.serveFile('night.pdf', readFileSync(file)), { qkQueue: 'sticker-sheet' });
+  wakeUp();
+  await vi.waitFor(() => expect(received()).toHaveLength(4), { timeout: 20_000 });
+  const names = async () => (await services.startInit.getStickerQueuedThumb()).map(({ file_name }) => file_name).sort();
+  const all = ['moon.pdf', 'night.pdf', 'star.pdf', 'sun.pdf'];
+  await vi.waitFor(async () => expect(await names()).toEqual(all), { timeout: 20_000, interval: 100 });
 });
