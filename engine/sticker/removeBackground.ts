@@ -1,6 +1,8 @@
 import sharp from 'sharp';
 import type { PicturesToCutOut } from '../../app/shared/sticker/stickerCommands.ts';
 import { type BackgroundModel, SIDE } from './BackgroundModel.ts';
+import { flatGround } from './flatGround.ts';
+import { flood } from './flood.ts';
 import type { Picture } from './readPicture.ts';
 
 export type BackgroundRules = Pick<
@@ -15,7 +17,7 @@ export async function removeBackground(
   rules: BackgroundRules,
 ): Promise<void> {
   const skipFrom = rules.skip_rembg_alpha_percent;
-  if (skipFrom > 0 && transparentPercent(picture) >= skipFrom) return;
+  if (skipFrom > 0 && (isCutOut(picture) || transparentPercent(picture) >= skipFrom)) return;
   const { pixels, width, height } = picture;
   const subject = await (await loadModel()).findSubject(picture);
   decide(subject, rules.color_gate_thresh, rules.color_gate_high);
@@ -24,10 +26,19 @@ export async function removeBackground(
     .toColourspace('b-w')
     .raw()
     .toBuffer();
+  // The model looks for a subject, and takes for background what a drawing has around it: its white, its text.
+  const isGround = flatGround(picture, (at) => opacity[at]! < 128);
   for (let at = 0; at < opacity.length; at++) {
+    if (isGround && !isGround(at)) continue;
     const alpha = at * 4 + 3;
     pixels[alpha] = Math.round((pixels[alpha]! * opacity[at]!) / 255);
   }
+}
+
+/** A label with round corners is hardly transparent at all. */
+function isCutOut({ pixels, width, height }: Picture): boolean {
+  const corners = [0, width - 1, width * (height - 1), width * height - 1];
+  return corners.every((at) => pixels[at * 4 + 3]! < 128);
 }
 
 function transparentPercent({ pixels }: Picture): number {
@@ -42,22 +53,8 @@ function transparentPercent({ pixels }: Picture): number {
  * edge stays soft and not a whole area of which the model was in two minds.
  */
 function decide(subject: Uint8Array, possible: number, certain: number): void {
-  const belongs = new Uint8Array(subject.length);
-  const waiting: number[] = [];
-  const take = (at: number) => {
-    if (belongs[at] || subject[at]! < possible) return;
-    belongs[at] = 1;
-    waiting.push(at);
-  };
-  subject.forEach((value, at) => {
-    if (value >= certain) take(at);
-  });
-  for (let at = waiting.pop(); at !== undefined; at = waiting.pop()) {
-    if (at % SIDE > 0) take(at - 1);
-    if (at % SIDE < SIDE - 1) take(at + 1);
-    if (at >= SIDE) take(at - SIDE);
-    if (at < SIDE * (SIDE - 1)) take(at + SIDE);
-  }
+  const sure = Array.from(subject.keys()).filter((at) => subject[at]! >= certain);
+  const belongs = flood({ width: SIDE, height: SIDE }, sure, (at) => subject[at]! >= possible);
   const range = Math.max(1, certain - possible);
   for (let at = 0; at < subject.length; at++) {
     subject[at] = belongs[at] ? Math.min(255, ((subject[at]! - possible) * 255) / range) : 0;

@@ -1,0 +1,61 @@
+import { flood } from './flood.ts';
+import type { Picture } from './readPicture.ts';
+
+/** Of 255, in each of the three colours: what a JPEG file makes of a flat area, and near an edge. */
+const NOISE = 6;
+const NOISE_AT_EDGES = 20;
+/** A shadow ends softly, a printed area does not: so far two neighbouring pixels of it differ at most. */
+const SOFT = 6;
+/** A shadow has the ground's own tint. */
+const SAME_TINT = 10;
+/** Of the picture's border. The rest of it may be a subject that is cut tightly. */
+const LEAST_SHARE = 0.75;
+
+/** From here on a colour counts as white, which leaves no ink. */
+const WHITE = 240;
+
+/**
+ * Tells the pixels of the ground around a drawing or a product, when all of it has one colour; nothing of other
+ * pictures. What `mayBeShadow` names belongs to it where it darkens the ground softly.
+ */
+export function flatGround(
+  picture: Picture,
+  mayBeShadow: (at: number) => boolean,
+): ((at: number) => boolean) | undefined {
+  const { pixels, width, height } = picture;
+  const border = borderOf(picture);
+  const ground = [0, 1, 2].map((channel) => {
+    const values = border.map((at) => pixels[at * 4 + channel]!).sort((one, other) => one - other);
+    return values[values.length >> 1]!;
+  }) as [number, number, number];
+  const isGround = (at: number, most: number) =>
+    Math.abs(pixels[at * 4]! - ground[0]) <= most &&
+    Math.abs(pixels[at * 4 + 1]! - ground[1]) <= most &&
+    Math.abs(pixels[at * 4 + 2]! - ground[2]) <= most;
+  const corners = [0, width - 1, width * (height - 1), width * height - 1];
+  if (!corners.every((at) => isGround(at, NOISE))) return undefined;
+  const free = border.filter((at) => isGround(at, NOISE));
+  if (free.length < border.length * LEAST_SHARE) return undefined;
+
+  const brightness = Math.max(1, ground[0] + ground[1] + ground[2]);
+  const isShadow = (at: number, from: number) => {
+    const share = (pixels[at * 4]! + pixels[at * 4 + 1]! + pixels[at * 4 + 2]!) / brightness;
+    for (let channel = 0; channel < 3; channel++) {
+      const value = pixels[at * 4 + channel]!;
+      if (Math.abs(value - pixels[from * 4 + channel]!) > SOFT) return false;
+      if (Math.abs(value - share * ground[channel]!) > SAME_TINT) return false;
+    }
+    return share <= 1 && mayBeShadow(at);
+  };
+  const around = flood(picture, free, (at, from) => isGround(at, NOISE_AT_EDGES) || isShadow(at, from));
+  // A white face belongs to its drawing; a coloured ground also shows within letters and handles.
+  const isWhite = ground.every((value) => value >= WHITE);
+  return (at) => around[at] === 1 || (!isWhite && isGround(at, NOISE_AT_EDGES));
+}
+
+function borderOf({ width, height }: Picture): number[] {
+  const border: number[] = [];
+  for (let x = 0; x < width; x++) border.push(x, width * (height - 1) + x);
+  for (let y = 1; y < height - 1; y++) border.push(y * width, y * width + width - 1);
+  return border;
+}
