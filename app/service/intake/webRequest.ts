@@ -2,6 +2,9 @@ import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import { StallGuard } from '../base/StallGuard.ts';
 
+/** In bytes. A list of ten thousand files is shorter. */
+const LONGEST_ANSWER = 64 * 1024 ** 2;
+
 export interface WebAnswer {
   readonly ok: boolean;
   readonly status: number;
@@ -14,13 +17,23 @@ export function isWorthRepeating(status: number | null): boolean {
   return status === null || status >= 500 || status === 408 || status === 429;
 }
 
-/** Every question to the web service is a record, and its answer is short. */
+/**
+ * Every question to the web service is a record, and so is its answer. It fails when a page answers in its place, as
+ * during maintenance: the web service then knows nothing of what it was told.
+ */
 export function postRecord(address: string, record: object): Promise<WebAnswer> {
   const request = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(record) };
   return withReply(address, request, async ({ ok, status, statusText }, body) => {
     const pieces: Uint8Array[] = [];
-    for await (const piece of body) pieces.push(piece);
-    return { ok, status, statusText, text: Buffer.concat(pieces).toString('utf8') };
+    let size = 0;
+    for await (const piece of body) {
+      size += piece.length;
+      if (size > LONGEST_ANSWER) throw new Error('The answer is too long');
+      pieces.push(piece);
+    }
+    const text = Buffer.concat(pieces).toString('utf8');
+    if (ok && /^\s*</.test(text)) throw new Error('A page has answered in place of the web service');
+    return { ok, status, statusText, text };
   });
 }
 

@@ -7,6 +7,7 @@ import type { FileFault } from '../../../testing/servedFile.ts';
 import { WebServiceStandIn } from '../../../testing/WebServiceStandIn.ts';
 import { runtime } from '../../base/runtime.ts';
 import { ServiceMediator } from '../../base/ServiceMediator.ts';
+import { postRecord } from '../webRequest.ts';
 import { downloadWithResume } from './downloadWithResume.ts';
 import { reportIntakeStatus } from './reportIntakeStatus.ts';
 
@@ -60,13 +61,20 @@ test.each([
   { statuses: [503, 429], attempts: 3 },
   { statuses: [500, 500, 500], attempts: 3 },
   { statuses: [404], attempts: 1 },
-])('the state of a file is told $attempts times after $statuses', async ({ statuses, attempts }) => {
+  { statuses: [200], page: '\n<!doctype html>Back soon', attempts: 2 },
+])('the state of a file is told $attempts times after $statuses $page', async ({ statuses, page, attempts }) => {
   const bus = new ServiceMediator();
   bus.addObserver('GetQkIdentity', null, () => ({ qk_id: 'shop' }));
   const logger = { log: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
   web.requests.length = 0;
-  for (const status of statuses) web.answerNext('intake_status', status);
-  await reportIntakeStatus({ mediator: bus, logger }, 'content-1', 'done', null);
+  for (const status of statuses) web.answerNext('intake_status', status, page);
+  const isKnown = await reportIntakeStatus({ mediator: bus, logger }, 'content-1', 'done', null);
+  expect(isKnown).toBe(attempts > statuses.length);
   const report = { qk_id: 'shop', content_code: 'content-1', status: 'done' };
   expect(web.requests.map(({ body }) => body)).toEqual(Array(attempts).fill(report));
+});
+
+test('an answer without end is given up', async () => {
+  const endless = Buffer.alloc(70 * 1024 ** 2, ' ');
+  await expect(postRecord(web.serveFile('answer', endless), {})).rejects.toThrow('too long');
 });
