@@ -17,7 +17,9 @@ export type FileFault =
   | 'cut'
   /** Stops in the middle and keeps the line open. */
   | 'stalled'
-  | 'gzip';
+  | 'gzip'
+  /** Sends a page that says to come back later. */
+  | 'page';
 
 export interface ServedFile {
   readonly content: Uint8Array;
@@ -29,6 +31,9 @@ export function answerWithFile({ content, faults }: ServedFile): RequestListener
   return (request, response) => {
     const fault = faults.shift();
     if (fault === 'unavailable') return void response.writeHead(503).end();
+    if (fault === 'page') {
+      return void response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html>Back soon');
+    }
     const size = content.length;
     const asked = /^bytes=(\d+)-/.exec(request.headers.range ?? '');
     const start = asked && fault !== 'ignoresRange' ? Number(asked[1]) : 0;

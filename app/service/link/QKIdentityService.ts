@@ -5,8 +5,10 @@ import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { IdentityRecord, PeerMessage, Responds } from '../../shared/mediator/events.ts';
 import { SerialQueue } from '../../shared/serial.ts';
+import { answerWithin } from '../../shared/timeLimit.ts';
 import { runtime } from '../base/runtime.ts';
 import { Service } from '../base/Service.ts';
+import { postRecord } from '../intake/webRequest.ts';
 import { authLog, shortId } from './authLog.ts';
 import { readIdentity, writeIdentity } from './identityFile.ts';
 
@@ -113,16 +115,8 @@ export class QKIdentityService
     return this.#registrations.run(async () => {
       if (this.#isRegistered || !qk_id) return;
       try {
-        const answer = await fetch(config.bridgeConnectUrl, {
-          method: 'POST',
-          headers: { 'Content-Type': 'application/json' },
-          body: JSON.stringify({ qk_id }),
-          signal: AbortSignal.timeout(REGISTRATION_LIMIT_MS),
-        });
-        const isJson = answer.headers.get('content-type')?.includes('application/json');
-        if (answer.ok && isJson)
-          this.#isRegistered = ((await answer.json()) as { success?: unknown })?.success === true;
-        else await answer.body?.cancel();
+        const { ok, text } = await answerWithin(REGISTRATION_LIMIT_MS, postRecord(config.bridgeConnectUrl, { qk_id }));
+        this.#isRegistered = ok && JSON.parse(text)?.success === true;
       } catch {
         // Tried again with the next token message.
       }

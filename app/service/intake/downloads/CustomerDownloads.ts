@@ -214,8 +214,9 @@ export class CustomerDownloads {
     });
   }
 
-  async #fetch({ key, signedUrl, fileName, targetDir }: Download): Promise<{ name: string }> {
-    const part = await fetchPart(signedUrl, key, this.core.logger);
+  async #fetch(download: Download): Promise<{ name: string }> {
+    const { fileName, targetDir } = download;
+    const part = await fetchPart(download, this.core.logger);
     const name = await moveIntoFolder(this.core, part, targetDir, async (file) => {
       const free = await uniqueIntakeName(targetDir, fileName);
       await renameWhenFree(file, join(targetDir, free));

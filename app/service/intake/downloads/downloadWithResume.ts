@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { createWriteStream } from 'node:fs';
-import { rm, stat } from 'node:fs/promises';
+import { open, rm, stat } from 'node:fs/promises';
 import { finished } from 'node:stream/promises';
 import { withReply } from '../webRequest.ts';
 
@@ -8,17 +8,18 @@ const WRITE_AHEAD_BYTES = 1024 ** 2;
 
 /**
  * Fetches a file. What an earlier attempt left in it is continued, where the server gives the rest exactly from there;
- * a failure leaves what has arrived for the next attempt.
+ * a failure leaves what has arrived for the next attempt. During maintenance a page may come in place of the file, which
+ * only a file that may be a page itself is taken for.
  */
-export async function downloadWithResume(address: string, path: string): Promise<void> {
+export async function downloadWithResume(address: string, path: string, mayBePage = false): Promise<void> {
   const present = await sizeOf(path);
-  if (present > 0 && (await fetchInto(path, address, present))) return;
+  if (present > 0 && (await fetchInto(path, address, present, mayBePage))) return;
   if (present > 0) await rm(path, { force: true }).catch(() => undefined); // It is written from its start anyhow.
-  await fetchInto(path, address, 0);
+  await fetchInto(path, address, 0, mayBePage);
 }
 
 /** False when the server can't go on from there. */
-function fetchInto(path: string, address: string, present: number): Promise<boolean> {
+function fetchInto(path: string, address: string, present: number, mayBePage: boolean): Promise<boolean> {
   // A compressed answer would have another length than the file.
   const headers = { 'Accept-Encoding': 'identity', ...(present > 0 && { Range: `bytes=${present}-` }) };
   return withReply(address, { headers }, async (reply, body) => {
@@ -33,6 +34,10 @@ function fetchInto(path: string, address: string, present: number): Promise<bool
     const size = await sizeOf(path);
     const total = isPart ? range!.total : lengthOf(reply);
     if (total !== null && size !== total) throw new Error(`intake download incomplete: ${size}/${total}`);
+    if (!mayBePage && isPage(reply) && (await beginsWith(path, '<'))) {
+      await rm(path, { force: true });
+      throw new Error('A page has come in place of the file');
+    }
     return true;
   });
 }
@@ -63,6 +68,16 @@ function lengthOf(reply: Response): number | null {
 
 function isCompressed({ headers }: Response): boolean {
   return !['', 'identity'].includes(headers.get('content-encoding')?.toLowerCase() ?? '');
+}
+
+function isPage({ headers }: Response): boolean {
+  return headers.get('content-type')?.toLowerCase().startsWith('text/html') ?? false;
+}
+
+async function beginsWith(path: string, sign: string): Promise<boolean> {
+  const file = await open(path);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(100), 0, 100, 0).finally(() => file.close());
+  return buffer.toString('utf8', 0, bytesRead).trimStart().startsWith(sign);
 }
 
 async function sizeOf(path: string): Promise<number> {

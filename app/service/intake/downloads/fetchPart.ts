@@ -9,17 +9,23 @@ import { downloadWithResume } from './downloadWithResume.ts';
 
 const KEEP_MS = 7 * 86_400_000;
 
+interface WantedFile {
+  signedUrl: string;
+  key: string;
+  fileName: string;
+}
+
 /**
  * Fetches a file and answers where it lies, complete. It is tried several times, and what an earlier run of the
  * application had of it is used.
  */
-export async function fetchPart(address: string, key: string, logger: ServiceConsole): Promise<string> {
+export async function fetchPart({ signedUrl, key, fileName }: WantedFile, logger: ServiceConsole): Promise<string> {
   const part = partOf(key);
   await mkdir(partsDir(), { recursive: true });
   const pauses = config.intakeRetryMs;
   for (let attempt = 1; ; attempt++) {
     try {
-      await downloadWithResume(address, part);
+      await downloadWithResume(signedUrl, part, /\.x?html?$/i.test(fileName));
       return part;
     } catch (error) {
       const wait = pauses[attempt - 1];

@@ -27,6 +27,7 @@ const half = content.length / 2;
 test.each<{ faults: FileFault[]; present?: number; asked: ('whole' | 'rest')[] }>([
   { faults: ['cut'], asked: ['whole', 'rest'] },
   { faults: ['stalled', 'unavailable', 'cut'], asked: ['whole', 'rest', 'rest', 'rest'] },
+  { faults: ['page', 'cut', 'page'], asked: ['whole', 'whole', 'rest', 'whole'] },
   { faults: ['noLength'], asked: ['whole'] },
   { faults: ['gzip'], asked: ['whole'] },
   { faults: ['ignoresRange'], present: half, asked: ['rest'] },
@@ -37,7 +38,7 @@ test.each<{ faults: FileFault[]; present?: number; asked: ('whole' | 'rest')[] }
 ])('a file arrives byte for byte: $faults with $present bytes there', async ({ faults, present, asked }) => {
   const path = join(mkdtempSync(join(runtime().userDataDir, 'transfer-')), 'file.part');
   if (present) writeFileSync(path, content.subarray(0, present));
-  const breaks = faults.filter((fault) => ['cut', 'stalled', 'unavailable'].includes(fault));
+  const breaks = faults.filter((fault) => ['cut', 'stalled', 'unavailable', 'page'].includes(fault));
   const address = web.serveFile('design.pdf', content, ...faults);
   web.downloads.length = 0;
   for (const _ of breaks) await expect(downloadWithResume(address, path)).rejects.toThrow();

@@ -162,7 +162,7 @@ export class OrderDownloads {
   async #deliver(order: AnnouncedOrder, folder: string): Promise<void> {
     const { key, qkId, orderCode, facts } = order;
     await removePart(key); // A print file that is made anew keeps its address.
-    const part = await fetchPart(order.signedUrl, key, this.core.logger);
+    const part = await fetchPart(order, this.core.logger);
     const name = await moveIntoFolder(this.core, part, folder, (file) => this.#place(order, folder, file));
     const path = join(folder, name);
     this.core.logger.log('[R2Service] Download complete:', { orderCode, file: path });
