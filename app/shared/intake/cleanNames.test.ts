@@ -14,7 +14,9 @@ test.each([
   ['..', ''],
   [`..${WIDE_BLANK}`, ''],
   [`${WIDE_BLANK}. .${WIDE_BLANK}.`, ''],
+  ['.\u2066.', ''],
   ['..\\..\\secret', '.._.._secret'],
+  ['menu \u202Efdp.exe', 'menu fdp.exe'],
   ['x'.repeat(150), 'x'.repeat(150)],
 ])('the file name %j becomes %j', (given, clean) => expect(sanitizeFileName(given)).toBe(clean));
 

@@ -49,11 +49,17 @@ export function fitFileName(name: string): string {
   return cutText(name.slice(0, name.length - extension.length), { length: roomLeft(extension) }) + extension;
 }
 
+/** Signs that turn the direction of reading: with one of them "menu fdp.exe" is read as "menu exe.pdf". */
+const TURNS = /[\u061C\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+
 /** One name that no file system takes for a path; empty when nothing is left of it. */
 export function sanitizeFileName(name: unknown): string {
   const given = String(name ?? '');
   if (given === '/') return '';
-  let clean = given.normalize('NFC').replace(/[<>:/\\|?*"\x00-\x1f]/g, '_');
+  let clean = given
+    .normalize('NFC')
+    .replace(TURNS, '')
+    .replace(/[<>:/\\|?*"\x00-\x1f]/g, '_');
   // A wide blank behind dots hides them from the first round, and ".." would lead out of the folder.
   for (let before = ''; clean !== before; ) {
     before = clean;
