@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { originalsPolicy } from '../../../shared/intake/originals.ts';
 import { config } from '../../../shared/mediator/Config.ts';
+import type { FileFault } from '../../../testing/servedFile.ts';
 import { WebServiceStandIn } from '../../../testing/WebServiceStandIn.ts';
 import { CustomerFolders } from '../folders/CustomerFolders.ts';
 import { intakeStage } from '../intakeStage.ts';
@@ -11,7 +12,6 @@ import type { ReceivedFile } from '../steps.ts';
 import { CustomerDownloads } from './CustomerDownloads.ts';
 
 config.intakeRetryMs = [5, 5, 5];
-config.intakeMaxConcurrent = 2;
 
 let web: WebServiceStandIn;
 let stage: ReturnType<typeof intakeStage>;
@@ -25,12 +25,17 @@ beforeEach(async () => {
   await stage.set({});
   stage.bus.addObserver('GetQkIdentity', null, () => ({ qk_id: 'shop' }));
   received = [];
+  config.intakeMaxConcurrent = 2;
+  start();
+});
+afterEach(() => web.close());
+
+function start() {
   downloads = new CustomerDownloads(stage.core, new CustomerFolders(stage.core, async () => null), {
     originalsPolicy: async (baseDir) => originalsPolicy(await stage.core.settings(), baseDir),
     receive: (file) => void received.push(file),
   });
-});
-afterEach(() => web.close());
+}
 
 /** Each file below the base folder with its content. */
 function files(): Record<string, string> {
@@ -92,6 +97,24 @@ test('the whole list is known before its first file is fetched; one that fails i
   expect(await downloads.checkPending()).toBe(1);
   expect(Object.values(files()).sort()).toEqual(['a', 'b', 'c']);
   expect(await downloads.checkPending()).toBe(0);
+});
+
+test('a missed file whose line hangs holds up no others, and each gets the name that it would have got', async () => {
+  const add = (name: string, content: string, ...faults: FileFault[]) =>
+    web.addIntakeFile(web.serveFile(content, Buffer.from(content), ...faults), { file_name: name });
+  const hanging = add('0.pdf', 'late', 'stalled');
+  add('twice.pdf', 'first', 'cut', 'cut');
+  add('twice.pdf', 'second');
+  for (const number of [3, 4, 5, 6, 7, 8, 9]) add(`${number}.pdf`, `${number}`);
+  config.webStallMs = 3000;
+  config.intakeMaxConcurrent = 4;
+  start();
+  const missed = downloads.checkPending();
+  await vi.waitFor(() => expect(Object.keys(files())).toHaveLength(9), 2000);
+  expect(files()).toMatchObject({ '김하나_1234_twice.pdf': 'first', '김하나_1234_twice (1).pdf': 'second' });
+  expect(web.isFetched(hanging)).toBe(false);
+  expect(await missed).toBe(10);
+  expect(files()).toMatchObject({ '김하나_1234_0.pdf': 'late' });
 });
 
 test('a file does not come again and again while the web service can’t be told that it is here', async () => {

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
@@ -6,7 +6,7 @@ import type { IntakeOrderInfo, OrderIdentity, OriginalsPolicy } from '../../../s
 import { intakeReceiveName } from '../../../shared/intake/receivedNames.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
-import { SerialQueue } from '../../../shared/serial.ts';
+import { KeyedQueue, SerialQueue } from '../../../shared/serial.ts';
 import { TaskPool } from '../../../shared/TaskPool.ts';
 import { renameWhenFree } from '../../base/files.ts';
 import type { CustomerFolders } from '../folders/CustomerFolders.ts';
@@ -45,6 +45,8 @@ interface Claim {
 /** Brings the files that customers upload into their folders. */
 export class CustomerDownloads {
   readonly #slots = new TaskPool(config.intakeMaxConcurrent);
+  /** Those that were missed leave a slot to what is announced meanwhile. */
+  readonly #slotsOfMissed = new TaskPool(Math.max(1, config.intakeMaxConcurrent - 1));
   readonly #claims = new Map<string, Claim>();
   /** A list that was asked for before that may still name them. */
   #storedSinceAsked = new Set<string>();
@@ -119,10 +121,15 @@ export class CustomerDownloads {
         this.core.logger.error('[R2Service] intake 복구 실패:', file.contentCode, messageOf(error));
       }
     }
-    for (const [file, download] of downloads) {
+    const names = new KeyedQueue();
+    const fetch = async ([file, download]: [AnnouncedFile, Download]) => {
       await this.#run(download);
       this.#release(file); // Announced from now on, it is wanted once more.
-    }
+    };
+    const all = [...downloads].map((each) =>
+      names.run(sharedName(each[1]), () => this.#slotsOfMissed.run(() => fetch(each))),
+    );
+    await Promise.all(all);
   }
 
   #claim(file: AnnouncedFile): void {
@@ -224,6 +231,11 @@ export class CustomerDownloads {
     });
     return { name };
   }
+}
+
+/** Files for which this is the same get their numbers in the order in which they were announced. */
+function sharedName({ targetDir, fileName }: Download): string {
+  return join(targetDir, parse(fileName).name).toLowerCase();
 }
 
 function receivedFile(download: Download, filePath: string, file: string): ReceivedFile {
