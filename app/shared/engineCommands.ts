@@ -114,6 +114,10 @@ export interface CutLineSearch {
   ratio: number;
   /** Names of the layers or spot colours that hold the cut line, joined with commas. */
   layer: string;
+  /** The ink that cut lines get on the sheet: a part may bring it along. */
+  spot_name?: string;
+  /** What the shop calls cuts that leave the backing whole; a usual name is no other cut line's then. */
+  kiss_name?: string;
   /** Into what box of pixels viewers fit the drawing: "600x400". */
   size?: string;
   /** Where no such layer or colour is, the outline of what the page shows serves as the cut line. */

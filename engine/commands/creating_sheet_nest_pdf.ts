@@ -1,8 +1,9 @@
 import { resolve } from 'node:path';
-import type { SheetItem, SheetPdf } from '../../app/shared/engineCommands.ts';
+import type { SheetItem, SheetPdf, StickerProductionPdf } from '../../app/shared/engineCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
 import { foundCutNames } from '../hotfolder/queuedJobs.ts';
-import { copyPages, drawPages, fontsMissingIn } from '../nesting/pages.ts';
+import { type CutKinds, cutKindsOfPage } from '../nesting/cutKinds.ts';
+import { copyPages, drawPages, fontsMissingIn, type PlacedPage } from '../nesting/pages.ts';
 import { layStickerSheet, stickerCutNames } from '../nesting/stickerProduction.ts';
 import { moved } from '../pdf/cutLines.ts';
 import { inMatrix } from '../pdf/drawing.ts';
@@ -49,9 +50,8 @@ function writeSheet(writer: PdfWriter, sheet: SheetPdf): void {
     [perMM, 0, 0, -perMM, 0, height],
     drawRegisterMarks(sheet.register_mark, sheet.white_under, sheet.sheet_w_mm, sheet.sheet_h_mm),
   );
-  const cutLines = placed.flatMap(({ page, matrix }) => page.cutLines.map((line) => moved(line, matrix)));
   const drawings = production
-    ? layStickerSheet(layers, { height, image, marks, cutLines }, production)
+    ? layStickerSheet(layers, { height, image, marks, cuts: cutsOf(placed, production) }, production)
     : [image, marks];
   finishSheet(writer, {
     width,
@@ -62,6 +62,13 @@ function writeSheet(writer: PdfWriter, sheet: SheetPdf): void {
     missingFonts: fontsMissingIn(pages),
     ...(production && { title: production.title }),
   });
+}
+
+function cutsOf(placed: readonly PlacedPage[], production: StickerProductionPdf): CutKinds {
+  const kinds = new Map(placed.map(({ page }) => [page, cutKindsOfPage(page.cutLines, production)]));
+  const onSheet = (kind: keyof CutKinds) =>
+    placed.flatMap(({ page, matrix }) => kinds.get(page)![kind].map((line) => moved(line, matrix)));
+  return { die: onSheet('die'), kiss: onSheet('kiss') };
 }
 
 /** Fits a page into the item's box on the sheet, both measured in points from the upper left corner. */

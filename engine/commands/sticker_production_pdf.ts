@@ -1,3 +1,4 @@
+import { cutKinds } from '../nesting/cutKinds.ts';
 import { rewriteSheet } from '../nesting/rewriteSheet.ts';
 import { layStickerSheet, stickerCutNames } from '../nesting/stickerProduction.ts';
 import { editContent } from '../pdf/contentStream.ts';
@@ -11,7 +12,11 @@ export const run: Command<'sticker_production_pdf'> = async (payload) => {
   rewriteSheet(
     { input, output, cutNames, rgbProfilePath: srgb_profile_path },
     ({ height, image, cutLines }, layers) => ({
-      drawings: layStickerSheet(layers, { height, cutLines, ...splitOffMarks(image) }, payload),
+      drawings: layStickerSheet(
+        layers,
+        { height, cuts: cutKinds(cutLines, payload), ...splitOffMarks(image) },
+        payload,
+      ),
       layers: layers.properties({ areInside: true }),
       press: output_profile,
       title,

@@ -1,9 +1,10 @@
 import type { StickerProductionPdf } from '../../app/shared/engineCommands.ts';
 import type { Cmyk } from '../pdf/color.ts';
-import { type CutLine, comparable } from '../pdf/cutLines.ts';
+import type { CutLine } from '../pdf/cutLines.ts';
 import { drawCutLines, inSpotColor } from '../pdf/drawCutLines.ts';
 import { type Drawing, NOTHING, onLayer } from '../pdf/drawing.ts';
 import type { SheetLayers } from '../pdf/SheetLayers.ts';
+import type { CutKinds } from './cutKinds.ts';
 import { USUAL_CUT_NAMES, USUAL_KISS_NAME } from './cutLineNames.ts';
 
 export interface StickerSheet {
@@ -11,7 +12,7 @@ export interface StickerSheet {
   height: number;
   image: Drawing;
   marks: Drawing;
-  cutLines: readonly CutLine[];
+  cuts: CutKinds;
 }
 
 const DIE_CUT: Cmyk = [1, 0, 0, 0];
@@ -19,23 +20,18 @@ const KISS_CUT: Cmyk = [0, 1, 0, 0];
 
 /** All names by which cut lines of stickers are known. */
 export function stickerCutNames({ die_name, kiss_name }: StickerProductionPdf): string[] {
-  return [die_name, kiss_name, USUAL_KISS_NAME, 'CutLine', ...USUAL_CUT_NAMES];
+  return [die_name, kiss_name, USUAL_KISS_NAME, ...USUAL_CUT_NAMES];
 }
 
 /** Puts the image, the marks and each kind of cut line on a layer of its own. */
 export function layStickerSheet(
   layers: SheetLayers,
-  { height, image, marks, cutLines }: StickerSheet,
+  { height, image, marks, cuts }: StickerSheet,
   production: StickerProductionPdf,
 ): Drawing[] {
   const { die_name, kiss_name, layer_names, include_kiss } = production;
-  const kissNames = [kiss_name, USUAL_KISS_NAME].map(comparable);
-  const isKiss = ({ names }: CutLine) => names.some((name) => kissNames.includes(name));
   const draw = (name: string, color: Cmyk, lines: readonly CutLine[]) =>
     lines.length ? inInk(production.cut_mode, name, color, drawCutLines(lines, height)) : NOTHING;
-
-  const kissCuts = cutLines.filter(isKiss);
-  const dieCuts = cutLines.filter((line) => !isKiss(line));
 
   // From top to bottom, as people read them.
   const registerLayer = layers.add(layer_names.register);
@@ -44,8 +40,8 @@ export function layStickerSheet(
   const imageLayer = layers.add(layer_names.image);
   return [
     onLayer(imageLayer, image),
-    ...(kissLayer ? [onLayer(kissLayer, draw(kiss_name, KISS_CUT, kissCuts))] : []),
-    onLayer(dieLayer, draw(die_name, DIE_CUT, dieCuts)),
+    ...(kissLayer ? [onLayer(kissLayer, draw(kiss_name, KISS_CUT, cuts.kiss))] : []),
+    onLayer(dieLayer, draw(die_name, DIE_CUT, cuts.die)),
     onLayer(registerLayer, marks),
   ];
 }

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import type { CutLineSearch } from '../../app/shared/engineCommands.ts';
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import { spotColor } from '../pdf/color.ts';
 import { toRing } from '../pdf/curves.ts';
@@ -15,10 +16,11 @@ afterAll(() => rmSync(folder, { recursive: true }));
 const parts = join(import.meta.dirname, '../testing/parts');
 const output = join(folder, 'cut.svg');
 
-function convert(pdfPath: string, options: { layer?: string; fallback?: boolean } = {}) {
+function convert(pdfPath: string, options: Partial<CutLineSearch> & { fallback?: boolean } = {}) {
   rmSync(output, { force: true });
-  const { layer = '칼선, CutContour ,Die Cut', fallback = true } = options;
-  return makeCutLine({ pdfPath, outputPath: output, search: { ratio: 0.1, layer, fallback_image_area: fallback } });
+  const { layer = '칼선, CutContour ,Die Cut', fallback = true, ...names } = options;
+  const search = { ratio: 0.1, layer, fallback_image_area: fallback, ...names };
+  return makeCutLine({ pdfPath, outputPath: output, search });
 }
 
 /** A page of 200 × 100 points whose content may use the inks Cut and Plain, the layers L and M, and the form Inner. */
@@ -85,6 +87,24 @@ test.each([
   ],
 ])('finds the cut line: %s', (_, content, expected) => {
   expect(convert(draw(content))).toBe('layer');
+  expect(pathData()).toBe(expected);
+});
+
+test.each<[string, Partial<CutLineSearch>, string | object]>([
+  [
+    'the usual ones, in which it will be cut',
+    { layer: 'Schnitt' },
+    'M10 90L60 90L60 40L10 40Z M0 100L90 100L90 10L0 10Z',
+  ],
+  [
+    'the ink of the sheet',
+    { layer: 'Schnitt', spot_name: 'Gold' },
+    'M10 90L60 90L60 40L10 40Z M0 100L90 100L90 10L0 10Z M5 95L10 95L10 90L5 90Z',
+  ],
+  ['none that stands for another cut', { layer: '칼선', kiss_name: 'CutContour' }, 'M10 90L60 90L60 40L10 40Z'],
+])('a part is measured by all names of cut lines: %s', (_, names, expected) => {
+  const content = '/OC /L BDC 10 10 50 50 re S EMC /Cut CS 1 SCN 0 0 90 90 re S /Plain CS 1 SCN 5 5 5 5 re S';
+  expect(convert(draw(content), { ...names, fallback: false })).toBe('layer');
   expect(pathData()).toBe(expected);
 });
 

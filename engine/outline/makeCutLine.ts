@@ -2,7 +2,7 @@ import type { CutLineSearch, CutLineSource } from '../../app/shared/engineComman
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import type { CutLineFault } from '../../app/shared/partFaults.ts';
 import { writeWhole } from '../files.ts';
-import { rememberedCutNames } from '../nesting/cutLineNames.ts';
+import { cutNamesToFind, rememberedCutNames } from '../nesting/cutLineNames.ts';
 import { CutLineFinder } from '../pdf/CutLineFinder.ts';
 import { type Curve, toCurve, toRing } from '../pdf/curves.ts';
 import { joinCurves } from '../pdf/joinCurves.ts';
@@ -38,9 +38,10 @@ export function makeCutLine({ pdfPath, outputPath, search }: CutLineJob): CutLin
       const [left, top, right, bottom] = page.getBounds();
       const [width, height] = [right - left, bottom - top];
       if (!(width > 0 && height > 0)) return { fault: `ERR_INVALID_PAGE_SIZE|${width}x${height}` };
-      const found = findCutLine(page, search, rememberedCutNames(pdf));
+      const found = findCutLine(page, search, [cutNamesToFind(search), rememberedCutNames(pdf)]);
       if ('fault' in found) return found;
-      const drawing = { width, height, ratio: search.ratio, curves: found.curves, names: found.names };
+      const { curves, names } = found;
+      const drawing = { width, height, ratio: search.ratio, curves, names, sought: search.layer };
       writeWhole(outputPath, Buffer.from(writeCutLine(drawing, search.size)));
       return found.source;
     } finally {
@@ -56,15 +57,15 @@ interface FoundCutLine {
   names: string;
 }
 
-/** PDFs of our own remember what their cut lines are called: that helps where the settings name other layers. */
+/** PDFs of our own remember what their cut lines are called: that helps where none of the other names is found. */
 function findCutLine(
   page: mupdf.PDFPage,
   search: CutLineSearch,
-  remembered: readonly string[] = [],
+  [names = [], ...others]: readonly (readonly string[])[],
 ): FoundCutLine | { fault: CutLineFault } {
-  const { lines, isThere } = new CutLineFinder(search.layer.split(',')).readPage(page);
+  const { lines, isThere } = new CutLineFinder(names).readPage(page);
   if (!isThere) {
-    if (remembered.length) return findCutLine(page, { ...search, layer: remembered.join(',') });
+    if (others.length) return findCutLine(page, search, others);
     if (!search.fallback_image_area) return { fault: 'ERR_CUTLINE_NOT_FOUND' };
     unpackJbig2(page.getObject());
     const silhouette = readSilhouette(page, search.image_area_dpi || DEFAULT_DPI);
@@ -76,7 +77,7 @@ function findCutLine(
   const closed = joinCurves(lines.map(({ curve }) => curve)).filter((curve) => curve.closed);
   if (!closed.length) return { fault: 'ERR_NO_CLOSED_CURVE' };
   const areas = closed.filter((curve) => Math.abs(signedArea(toRing(curve, 8))) >= SMALLEST_AREA);
-  return areas.length ? { curves: areas, source: 'layer', names: search.layer } : { fault: 'ERR_NO_VALID_PATHS' };
+  return areas.length ? { curves: areas, source: 'layer', names: names.join(',') } : { fault: 'ERR_NO_VALID_PATHS' };
 }
 
 /** Print without a cut line is seldom in one piece: a page of text has thousands. */

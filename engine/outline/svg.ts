@@ -14,12 +14,15 @@ export interface CutLineDrawing {
   curves: Curve[];
   /** The layers or spot colours that it was looked for in, joined with commas; none for the edge of what is printed. */
   names: string;
+  /** The names that the shop had given then: under others, a part without a cut line may have one. */
+  sought?: string;
 }
 
-export function writeCutLine({ width, height, ratio, curves, names }: CutLineDrawing, size = ''): string {
+export function writeCutLine(drawing: CutLineDrawing, size = ''): string {
+  const { width, height, ratio, curves, names, sought = '' } = drawing;
   const [boxWidth, boxHeight] = size.split('x').map(Number);
   const zoom = boxWidth && boxHeight ? Math.min(boxWidth / width, boxHeight / height) : 1;
-  return `<svg xmlns="http://www.w3.org/2000/svg" width="${number(width * zoom)}" height="${number(height * zoom)}" viewBox="0 0 ${number(width)} ${number(height)}" data-ratio="${number(ratio)}" data-names="${escaped(names)}">
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="${number(width * zoom)}" height="${number(height * zoom)}" viewBox="0 0 ${number(width)} ${number(height)}" data-ratio="${number(ratio)}" data-names="${escaped(names)}" data-sought="${escaped(sought)}">
   <path fill="none" stroke="#000" stroke-width="0.25" d="${pathData(curves)}"/>
 </svg>
 `;

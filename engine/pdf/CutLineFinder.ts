@@ -2,7 +2,7 @@ import { toPolygon } from '../../app/shared/geometry/path.ts';
 import { getPolygonBounds } from '../../app/shared/geometry/polygon.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from './contentStream.ts';
 import type { Curve } from './curves.ts';
-import { type CutLine, comparable, formerNames, moved, type Pen } from './cutLines.ts';
+import { type CutLine, comparable, FORMER_NAMES, formerNames, moved, type Pen } from './cutLines.ts';
 import * as mupdf from './mupdf.ts';
 import { entriesOf, isForm, isSpotColor } from './objects.ts';
 import { PathBuilder } from './PathBuilder.ts';
@@ -39,6 +39,8 @@ interface GraphicsState {
 interface OpenLayer {
   readonly names: readonly string[];
   readonly isCut: boolean;
+  /** No layer, but a note of what the lines in it were called before all got one ink. */
+  readonly isNote?: boolean;
 }
 
 const PLAIN: Ink = { names: [], isCut: false };
@@ -123,7 +125,8 @@ export class CutLineFinder {
       if (isCutStroke || isCutFill) {
         isThere = true;
         const pen = isCutStroke ? state.pen : { ...START.pen, width: 0 };
-        const names = [...(isCutStroke ? state.stroke : state.fill).names, ...layerNames()];
+        const former = layers.findLast(({ isNote }) => isNote)?.names;
+        const names = former ?? [...(isCutStroke ? state.stroke : state.fill).names, ...layerNames()];
         for (const curve of path.finish(fills)) lines.push(moved({ curve, pen, names }, state.matrix));
 
         const { operator } = operation;
@@ -196,7 +199,7 @@ export class CutLineFinder {
           const layer =
             tag === '/OC'
               ? this.#layer(named('Properties', properties))
-              : { names: formerNames(operation.operands), isCut: false };
+              : { names: formerNames(operation.operands), isCut: false, isNote: tag === FORMER_NAMES };
           layers.push(layer);
           if (layer.isCut) {
             cutLayers++;

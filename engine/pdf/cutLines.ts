@@ -35,7 +35,7 @@ export function moved({ curve, pen, names }: CutLine, matrix: mupdf.Matrix): Cut
   };
 }
 
-const FORMER_NAMES = '/FormerNames';
+export const FORMER_NAMES = '/FormerNames';
 
 /** Keeps the names that told a cut line from others, for who reads the file again. */
 export function withFormerNames(names: readonly string[], content: string): string {

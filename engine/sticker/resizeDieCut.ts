@@ -3,7 +3,13 @@ import type { EnginePayload } from '../../app/shared/engineCommands.ts';
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import { perMM } from '../../app/shared/units.ts';
 import { foundCutNames } from '../hotfolder/queuedJobs.ts';
-import { rememberCutNames, rememberedCutNames, USUAL_CUT_NAMES, USUAL_KISS_NAME } from '../nesting/cutLineNames.ts';
+import {
+  rememberCutNames,
+  rememberedCutNames,
+  STICKER_TITLE,
+  USUAL_CUT_NAMES,
+  USUAL_KISS_NAME,
+} from '../nesting/cutLineNames.ts';
 import { drawPages } from '../nesting/pages.ts';
 import { readSilhouette } from '../outline/silhouette.ts';
 import { type Curve, toCurve, toRing, transformed } from '../pdf/curves.ts';
@@ -43,7 +49,7 @@ export function resizeDieCut(payload: Resizing): void {
       drawings: [drawPages([{ page, matrix: [1, 0, 0, 1, left, top] }], height), ...drawLines(layers, lines, height)],
       layers: layers.properties(),
       missingFonts: page.missingFonts,
-      title: 'Moxtrel sticker',
+      title: STICKER_TITLE,
       catalog: rememberCutNames(namesOf(lines)),
     });
   } catch (error) {

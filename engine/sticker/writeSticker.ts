@@ -1,6 +1,6 @@
 import { deflateSync } from 'node:zlib';
 import { type Path, pointInPath, reversed, signedArea } from '../../app/shared/geometry/path.ts';
-import { rememberCutNames } from '../nesting/cutLineNames.ts';
+import { rememberCutNames, STICKER_TITLE } from '../nesting/cutLineNames.ts';
 import type { Cmyk } from '../pdf/color.ts';
 import { type Curve, toCurve, transformed } from '../pdf/curves.ts';
 import { drawCutLines, inSpotColor, writeCurve } from '../pdf/drawCutLines.ts';
@@ -61,7 +61,7 @@ export async function writeSticker(
       drawings: [onLayer(layer, await drawPicture(writer, placed, height)), ...drawn],
       layers: layers.properties(),
       press: pressProfilePath ? { path: pressProfilePath } : null,
-      title: 'Moxtrel sticker',
+      title: STICKER_TITLE,
       catalog: rememberCutNames(namesOf(lines)),
     });
   } catch (error) {

@@ -1,6 +1,6 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { NestPdf } from '../../app/shared/engineCommands.ts';
+import type { CutLineSearch, NestPdf } from '../../app/shared/engineCommands.ts';
 import { cornersOf, getPolygonBounds, type Polygon, rotatePolygon } from '../../app/shared/geometry/polygon.ts';
 import { perMM } from '../../app/shared/units.ts';
 import { queuedJob } from '../hotfolder/queuedJobs.ts';
@@ -25,13 +25,18 @@ const RATIO = 0.1;
 export function queueParts(
   workFolder: string,
   pdfs: Record<string, string>,
-  { layer = '칼선,CutContour,Die Cut', tolerance = 0.1 } = {},
+  {
+    layer = '칼선,CutContour,Die Cut',
+    tolerance = 0.1,
+    ...names
+  }: Partial<CutLineSearch> & { tolerance?: number } = {},
 ): void {
   for (const [id, path] of Object.entries(pdfs)) {
     const { pdf, cutLine, outline } = queuedJob(workFolder, id);
     mkdirSync(join(pdf, '..'), { recursive: true });
     copyFileSync(path, pdf);
-    makeCutLine({ pdfPath: pdf, outputPath: cutLine, search: { ratio: RATIO, layer, fallback_image_area: true } });
+    const search = { ratio: RATIO, layer, fallback_image_area: true, ...names };
+    makeCutLine({ pdfPath: pdf, outputPath: cutLine, search });
     makeOutline({ cutLinePath: cutLine, outputPath: outline, samples: 20, tolerance, decimals: 4, growth: 0.07 });
   }
 }

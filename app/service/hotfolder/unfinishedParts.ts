@@ -1,9 +1,14 @@
 import { fileExists } from '../base/files.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
+import { cutLayerNames } from '../svg/cutLayers.ts';
 import { takesCutLineFromPdf } from '../svg/cutLineMarks.ts';
+import { measuredUnderOtherNames } from '../svg/partsToMeasure.ts';
 import { jobFiles, queuedJobIds } from './jobFolders.ts';
 
-/** Whether some PDF lacks its thumbnail or its outline, and nothing says that it can have none. */
+/**
+ * Whether some PDF lacks its thumbnail or its outline, and nothing says that it can have none; or was measured while
+ * cut lines had other names.
+ */
 export async function hasUnfinishedParts(workPath: string, bus: ServiceMediator): Promise<boolean> {
   for (const jobId of await queuedJobIds(workPath)) {
     const { original, thumb, thumbFailure, flattened } = jobFiles(workPath, jobId);
@@ -13,5 +18,6 @@ export async function hasUnfinishedParts(workPath: string, bus: ServiceMediator)
     const job = await bus.request('DB.GET_JOB_DATA', { job_id: jobId });
     if (job?.verify_status !== 'fail') return true;
   }
-  return false;
+  const { layer } = await cutLayerNames('keyring');
+  return (await measuredUnderOtherNames(workPath, layer)).length > 0;
 }

@@ -12,6 +12,7 @@ import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
 import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 import { cutLayerNames } from './cutLayers.ts';
 import { isMarkedBad, type Mark, markOfSuccess, NO_CUT_LINE, takesCutLineFromPdf } from './cutLineMarks.ts';
+import { forgetOutlines, measuredUnderOtherNames } from './partsToMeasure.ts';
 
 const OUTLINES_EVERY_MS = 2000;
 
@@ -49,6 +50,7 @@ export class CutLineRun {
     let finished: Promise<void> | undefined;
     let lastError = '';
     const payload = await this.#payload();
+    await this.#forgetOtherNames(payload.layer);
     const convert = () =>
       spawnPython({
         payload,
@@ -75,6 +77,14 @@ export class CutLineRun {
     }
     await finished;
     await this.#outlines;
+  }
+
+  /** A sheet that is being nested keeps the outlines with which it began; its parts have their turn after it. */
+  async #forgetOtherNames(layer: string): Promise<void> {
+    const { workPath } = this.parts;
+    const status = await this.context.serviceMediator.request('GetNestingStatus');
+    if (status?.isNesting) return;
+    await forgetOutlines(workPath, await measuredUnderOtherNames(workPath, layer));
   }
 
   /** For the cut lines that have been drawn since the last time. */
@@ -106,7 +116,7 @@ export class CutLineRun {
       type: 'pdf_to_svg',
       hotfolder_dir: workPath,
       ratio: nestRatio,
-      layer: (await cutLayerNames(productType)).join(','),
+      ...(await cutLayerNames(productType)),
       size: '600x400',
       fallback_image_area: productType !== 'sticker' && cutlineFallbackImageArea !== false,
       image_area_dpi: cutlineFallbackDpi || 300,

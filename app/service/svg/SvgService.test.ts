@@ -1,12 +1,15 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { JobRow } from '../../shared/jobs.ts';
+import type { NestingStatus } from '../../shared/mediator/events.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import type { SpawnOptions } from '../engine/spawnPython.ts';
+import { jobFiles } from '../hotfolder/jobFolders.ts';
 import { SettingsService } from '../settings/SettingsService.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
 import { SvgService } from './SvgService.ts';
 
 /** The engine's runs; the test speaks for them. */
@@ -22,6 +25,7 @@ vi.mock('../engine/spawnPython.ts', () => ({
 
 const logger = { log: vi.fn(), info: vi.fn(), warn: vi.fn(), error: vi.fn() };
 let workPath: string;
+let bus: ServiceMediator;
 let service: SvgService;
 let rows: Record<string, Partial<JobRow>>;
 let raised: unknown[];
@@ -31,7 +35,7 @@ beforeEach(() => {
   workPath = mkdtempSync(join(runtime().userDataDir, 'work-'));
   rows = {};
   raised = [];
-  const bus = new ServiceMediator();
+  bus = new ServiceMediator();
   service = new SvgService({ serviceMediator: bus, logger });
   bus.addObserver('GetJobData', null, ({ job_id }) => (rows[job_id] as JobRow) ?? null);
   bus.addObserver('UpdateJobVerifyStatus', null, ({ job_id, ...mark }) => void Object.assign(rows[job_id] ?? {}, mark));
@@ -49,7 +53,8 @@ function part(jobId: string, row: Partial<JobRow> | null = {}, ticket?: object):
   if (row) rows[jobId] = { verify_status: '', options_json: '', ...row };
 }
 
-const drawn = (jobId: string) => writeFileSync(join(workPath, 'queued', jobId, 'derived/svg', `${jobId}.svg`), '');
+const drawn = (jobId: string, drawing = '', ending = '') =>
+  writeFileSync(join(workPath, 'queued', jobId, 'derived/svg', `${jobId}${ending}.svg`), drawing);
 const nextRun = (number: number) => vi.waitFor(() => runs[number - 1] ?? Promise.reject(new Error('No such run')));
 const marks = () =>
   Object.fromEntries(Object.entries(rows).map(([id, row]) => [id, `${row.verify_status} ${row.options_json}`.trim()]));
@@ -175,4 +180,30 @@ it('looks for the cut-line layers that are saved for the product', async () => {
   await settings.saveSettings('sticker_nesting_options', { cutline2: 'Knife', dieCutSpotName: 'Through Cut' });
   void service.respondToPdfToSvg({ workPath: `${workPath}/more-stickers`, productType: 'sticker' });
   expect((await nextRun(3)).payload).toMatchObject({ layer: 'Knife,Through Cut' });
+});
+
+it('measures parts without a cut line again once cut lines have other names, but not while a sheet is nested', async () => {
+  workPath = workFolderPath('hotfolder');
+  const settings = new SettingsService({ serviceMediator: bus, logger });
+  serviceRegistry.register('settings', settings);
+  const names = { found: 'data-names="Old"', traced: 'data-names="" data-sought="Old"', earlier: 'data-names=""' };
+  for (const [jobId, attributes] of Object.entries(names)) {
+    part(jobId);
+    for (const ending of ['', '_flattened']) drawn(jobId, `<svg ${attributes}>`, ending);
+  }
+  bus.addService('svg', service);
+  let isNesting = true;
+  bus.addObserver('GetNestingStatus', null, () => ({ isNesting }) as NestingStatus);
+  const measured = () => Object.keys(names).filter((id) => existsSync(jobFiles(workPath, id).flattened));
+
+  await settings.saveSettings('nesting_options', { cutlineNames: ['Old'] });
+  await finish(1); // For the part of an earlier version, which does not say what it was looked through for.
+  expect(measured()).toEqual(['found', 'traced', 'earlier']);
+  isNesting = false;
+  bus.notification('NestingError', { jobId: '', error: '' });
+  await finish(3);
+  expect(measured()).toEqual(['found', 'traced']);
+  await settings.saveSettings('nesting_options', { cutlineNames: ['New'] });
+  expect((await nextRun(5)).payload).toMatchObject({ layer: 'New' });
+  expect(measured()).toEqual(['found']);
 });

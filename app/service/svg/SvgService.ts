@@ -8,17 +8,24 @@ import { withSecondTry } from '../engine/EngineEnded.ts';
 import { type SpawnOptions, spawnPython } from '../engine/spawnPython.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { CutLineRun, refreshList, type WaitingParts } from './CutLineRun.ts';
+import { cutLayerNames } from './cutLayers.ts';
 import { extractPathAreas, extractPolygon, type PartArea } from './flattenedSvg.ts';
+import { isAnyUnmeasured, measuredUnderOtherNames } from './partsToMeasure.ts';
 import { drawPlacement, type PlacementDrawing, type SheetDrawing } from './placementSvg.ts';
 
 /**
  * Turns the PDFs of waiting parts into the outlines that nesting places, reads those outlines, and draws what was
  * nested.
  */
-export class SvgService extends Service implements Responds<'PdfToSvg' | 'SimplifyPath'> {
+export class SvgService
+  extends Service
+  implements Responds<'PdfToSvg' | 'SimplifyPath'>, Responds<'NestSettingsChanged' | 'NestingComplete' | 'NestingError'>
+{
   /** The work folders in which a run is active, each with the run that follows it. */
   readonly #active = new Map<string, WaitingParts | null>();
   #currentWorkPath = workFolderPath('hotfolder');
+  /** Under which names cut lines were looked for when the settings were last saved. */
+  readonly #names = new Map<string, string>();
 
   /**
    * Two runs in one folder would rename the same files and fail each other's parts. So requests that come during a
@@ -44,6 +51,37 @@ export class SvgService extends Service implements Responds<'PdfToSvg' | 'Simpli
     const next = this.#active.get(parts.workPath);
     this.#active.delete(parts.workPath);
     if (next) void this.respondToPdfToSvg(next);
+  }
+
+  /** Where the names of cut lines have changed, parts without one are looked through again. */
+  async respondToNestSettingsChanged(): Promise<void> {
+    for (const [productType, folder] of [['keyring', 'hotfolder'] as const, ['sticker', 'hotfolderSticker'] as const]) {
+      const names = await cutLayerNames(productType);
+      const [before, now] = [this.#names.get(productType), JSON.stringify(names)];
+      this.#names.set(productType, now);
+      const workPath = workFolderPath(folder);
+      if (before === now) continue;
+      if (!(await isAnyUnmeasured(workPath)) && !(await measuredUnderOtherNames(workPath, names.layer)).length)
+        continue;
+      void this.respondToPdfToSvg({ workPath, productType });
+    }
+  }
+
+  async respondToNestingComplete(): Promise<void> {
+    await this.#measureWhatWaited();
+  }
+
+  async respondToNestingError(): Promise<void> {
+    await this.#measureWhatWaited();
+  }
+
+  /** Names that changed while a sheet was nested. */
+  async #measureWhatWaited(): Promise<void> {
+    const workPath = workFolderPath('hotfolder');
+    const { layer } = await cutLayerNames('keyring');
+    if ((await measuredUnderOtherNames(workPath, layer)).length) {
+      await this.respondToPdfToSvg({ workPath, productType: 'keyring' });
+    }
   }
 
   async respondToSimplifyPath({ workPath, productType = 'sticker' }: Payload<'SimplifyPath'>): Promise<void> {

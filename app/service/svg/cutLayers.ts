@@ -1,3 +1,4 @@
+import type { CutLineSearch } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { resolveCutNames } from '../../shared/sticker/stickerCutNames.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
@@ -7,17 +8,22 @@ import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 const log = createLogger('SvgService');
 
 /** What the user calls the layers and inks in which finished PDFs of a product hold their cut lines. */
-export async function cutLayerNames(productType: 'keyring' | 'sticker'): Promise<string[]> {
-  const { layerNames, layerName } = (await optionsOfProduct(productType)).spotColorOption;
-  if (productType === 'keyring') return layerNames ?? [layerName || '칼선'];
+export async function cutLayerNames(
+  productType: 'keyring' | 'sticker',
+): Promise<Pick<CutLineSearch, 'layer' | 'spot_name' | 'kiss_name'>> {
+  const freeform = (await optionsOfProduct('keyring')).spotColorOption;
+  const { layerName, layerNames = [layerName || '칼선'], spotName } = freeform;
+  if (productType === 'keyring') return { layer: layerNames.join(','), spot_name: spotName };
+  // Other programs draw the die-cut under the name that the cutter at hand asks for: the one of our own output.
+  const { die, kiss } = await stickerCutNames();
   // Where the settings of stickers name no layers, those of free-form parts count.
-  const names = layerNames ?? (await cutLayerNames('keyring'));
-  return [...new Set([...names, await dieCutName()])];
+  const own = (await optionsOfProduct('sticker')).spotColorOption.layerNames ?? layerNames;
+  const names = new Set([...own.filter((name) => name !== kiss), die]);
+  return { layer: [...names].join(','), ...(kiss !== die && { kiss_name: kiss }) };
 }
 
-/** Other programs draw the die-cut under the name that the cutter at hand asks for: the one of our own output. */
-async function dieCutName(): Promise<string> {
+async function stickerCutNames() {
   const settings = serviceRegistry.get('settings')?.loadSettings('sticker_nesting_options');
   const record = await settings?.catch((error: unknown) => log.warn(`No die-cut name: ${messageOf(error)}`));
-  return resolveCutNames(record || null).die;
+  return resolveCutNames(record || null);
 }

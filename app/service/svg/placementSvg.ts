@@ -77,4 +77,4 @@ function drawPart(part: PlacedOutline, index: number, groupIndex: number): strin
 
 const pointsText = (outline: readonly Point[]) => outline.map(({ x, y }) => `${x},${y}`).join(' ');
 
-const escaped = (text: string) => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
+export const escaped = (text: string) => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
