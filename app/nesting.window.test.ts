@@ -176,6 +176,30 @@ it('draws the list pictures of parts that have just got their cut line, and goes
   expect(readFileSync(join(targetPngPath, 'part1.png')).readUInt32BE(16)).toBe(200);
 });
 
+it('takes a finished sheet by its own product, and shows one without cut ink whoever wants to see none', async () => {
+  const saved = `qk.invoke('settings:load', 'nesting_options')`;
+  await run(
+    `${saved}.then((old) => qk.invoke('settings:save', 'nesting_options', { ...old, skipNestingConfirm: true }))`,
+  );
+  const sheet = { leftOver: [], missingFonts: [], qkOutput: null, totalParts: 3, requestedQuantities: {} };
+  const end = (result: object) => run(`qk.notify('NestingComplete', ${JSON.stringify({ ...sheet, ...result })})`);
+  await run(`void qk.on('mediator:event', ({ event, data }) => {
+    if (/CompleteConfirmed$/.test(event)) (window.accepted ??= []).push(event + ' ' + data.jobId);
+  })`);
+
+  await end({ jobId: 'plain', productType: 'keyring', lacksCutInk: true });
+  await becomes('nestingCompleteOverlay', true);
+  expect(await text('#nestWarningTexts')).toContain('spot color');
+  await click('#nestingCompleteCancel');
+
+  // The keyring screen is open, as it is after each reload.
+  await end({ jobId: 'stickers', productType: 'sticker' });
+  await becomes('nestingCompleteOverlay', true);
+  await click('#nestingCompleteConfirm');
+  const accepted = () => run('window.accepted');
+  await vi.waitFor(async () => expect(await accepted()).toEqual(['NestingStickerCompleteConfirmed stickers']), soon);
+});
+
 it('covers a page that was loaded in the middle of a run, and tells why the run stopped', async () => {
   await run(`qk.notify('NestingProgress', { jobId: 'job', groupIndex: 0, stage: 'loading_polygons' })`);
   await becomes('nestingSpinnerOverlay', true);

@@ -23,6 +23,10 @@ export class KeyedQueue {
     return result;
   }
 
+  isBusy(key: string): boolean {
+    return this.#last.has(key);
+  }
+
   /** Waits until every task that was handed in so far has ended. */
   async settled(): Promise<void> {
     await Promise.all(this.#last.values());

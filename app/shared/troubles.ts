@@ -1,5 +1,9 @@
-/** Where the shop's work stands still or has suffered: a hot folder by its settings key, a database, or the engine. */
-export type TroubleSpot = 'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet' | 'jobs' | 'sheets' | 'engine';
+/**
+ * Where the shop's work stands still or has suffered: a hot folder by its settings key, a database, the engine, or the
+ * folder for accepted sheets.
+ */
+export type TroubleSpot =
+  'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet' | 'jobs' | 'sheets' | 'engine' | 'output';
 
 export type TroubleKind =
   /** The hot folder does not exist, or its drive is away. */
@@ -14,6 +18,8 @@ export type TroubleKind =
   /** A database was damaged: a new one holds what could be saved. */
   | 'databaseReplaced'
   | 'databaseClosed'
+  /** Accepted sheets wait: a share that is gone can take long to say so. */
+  | 'outputSilent'
   /** Every command of the engine needs a process of its own. */
   | 'engineSlow';
 

@@ -252,6 +252,24 @@ it('loses no part and records none twice, whenever the application is killed', a
   expect([...outcomes]).toEqual(['not begun', 'finished']);
 });
 
+it('starts without a sheet whose share does not answer, says so, and keeps its files', async () => {
+  const job = finishedJob();
+  await confirmUntilKilled(job, 5);
+  const troubles: (string | undefined)[] = [];
+  const end = bus.addObserver('TroubleChanged', null, ({ trouble }) => troubles.push(trouble?.kind));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  life.steps = 0;
+  const started = new NestingComplete({ serviceMediator: bus, logger: quiet }).start();
+  await vi.waitFor(() => expect(life.steps).toBeLessThan(0));
+  await vi.advanceTimersByTimeAsync(10_000);
+  await started;
+  vi.useRealTimers();
+  life.steps = Number.POSITIVE_INFINITY;
+  await removeLeftoverRuns('hotfolder', Date.now() + 1000);
+  expect([(await traces(job)).run, troubles]).toEqual([true, ['outputSilent']]);
+  end();
+});
+
 it('gives up a sheet that cannot be delivered after a restart either', async () => {
   const job = finishedJob();
   await confirmUntilKilled(job, 5); // It has its number, but no file yet.

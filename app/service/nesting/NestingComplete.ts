@@ -6,6 +6,8 @@ import { translateFailReason } from '../../shared/failReasons.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { Answer, NestedPartCount, Responds } from '../../shared/mediator/events.ts';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
+import { answerWithin } from '../../shared/timeLimit.ts';
+import { ACCESS_TIMEOUT_MS } from '../base/askFolder.ts';
 import { readText, replaceFile } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
@@ -13,12 +15,12 @@ import { workFolderPath } from '../settings/workFolders.ts';
 import { sendOnItsWay } from './acceptedSheets.ts';
 import { countParts, describeParts } from './confirmedParts.ts';
 import { FailureToTell } from './FailureToTell.ts';
-import { queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
+import { LateDeliveries } from './LateDeliveries.ts';
+import { outputBase } from './outputNames.ts';
+import { CONFIRMATION, queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
 import { claimDelivery, deliver, type SheetDelivery, withdraw } from './sheetDelivery.ts';
 import { readLayerRecord } from './sheetPdfs.ts';
 
-/** Lies in the job's folder from the moment the sheet has its number until the folder goes. */
-const NOTE = 'confirmation.json';
 /** How long the engine may take to let go of the sheet's files. */
 const LET_GO_MS = 500;
 
@@ -43,16 +45,22 @@ export class NestingComplete
 {
   /** Jobs whose sheets lie in the output folder. */
   readonly #delivered = new Set<string>();
+  readonly #late = new LateDeliveries((trouble) => {
+    this.mediator.notification('TroubleChanged', { spot: 'output', trouble });
+  });
 
   override async start(): Promise<void> {
+    const begun: Promise<void>[] = [];
     for (const workFolder of [workFolderPath('hotfolder'), workFolderPath('hotfolderSticker')]) {
       const runs = await readdir(join(workFolder, 'processing', 'nesting')).catch(() => []); // No job ever ran.
-      for (const processId of runs) await this.#finishEarlier(workFolder, processId);
+      begun.push(...runs.map((processId) => this.#finishEarlier(workFolder, processId)));
     }
+    // A share that doesn't answer keeps no other service from starting.
+    await answerWithin(ACCESS_TIMEOUT_MS, Promise.all(begun)).catch((error) => log.warn(messageOf(error)));
   }
 
   async respondToNestingCompleteConfirmed(confirmation: NestingConfirmation): Promise<void> {
-    await sendOnItsWay(this.#accept(confirmation));
+    await sendOnItsWay(partsOf(confirmation), this.#accept(confirmation));
   }
 
   async respondToNestingStickerCompleteConfirmed(confirmation: NestingConfirmation): Promise<void> {
@@ -84,9 +92,10 @@ export class NestingComplete
   }
 
   async #deliver(confirmation: NestingConfirmation, workFolder: string, run: string): Promise<Confirmed> {
-    const delivery = await claimDelivery(confirmation, workFolder);
+    const folder = await outputBase(workFolder, confirmation.productType);
+    const delivery = await this.#late.watch(folder, claimDelivery(confirmation, workFolder));
     const confirmed = { confirmation, delivery, since: new Date().toISOString() };
-    await this.#copy(delivery, run, () => replaceFile(join(run, NOTE), JSON.stringify(confirmed)));
+    await this.#copy(delivery, run, () => replaceFile(join(run, CONFIRMATION), JSON.stringify(confirmed)));
     return confirmed;
   }
 
@@ -94,9 +103,9 @@ export class NestingComplete
   async #copy(delivery: SheetDelivery, run: string, prepare = async () => {}): Promise<void> {
     try {
       await prepare();
-      await deliver(delivery);
+      await this.#late.watch(delivery.folder, deliver(delivery));
     } catch (error) {
-      await rm(join(run, NOTE), { force: true });
+      await rm(join(run, CONFIRMATION), { force: true });
       await withdraw(delivery);
       throw error;
     }
@@ -139,9 +148,8 @@ export class NestingComplete
     { sheetNumber, outputPath, saved }: { sheetNumber: string; outputPath: string; saved: SavedRows },
   ): Promise<readonly NestedPartCount[]> {
     const processId = basename(run);
-    const counts = await countParts(join(run, `${processId}_final.svg`));
-    if (counts.length === 0) return [];
-    const parts = describeParts(counts, confirmation.requestedQuantities ?? {}, workFolder);
+    const parts = await partsOnSheet(confirmation, workFolder, run);
+    if (parts.length === 0) return [];
     const fullyNested = parts.filter(({ remaining }) => remaining === 0);
     const partiallyNested = parts.filter(({ remaining }) => remaining > 0);
 
@@ -175,23 +183,44 @@ export class NestingComplete
   async #finishEarlier(workFolder: string, processId: string): Promise<void> {
     try {
       const run = runFolderPath(workFolder, processId);
-      const note = await readText(join(run, NOTE));
+      const note = await readText(join(run, CONFIRMATION));
       if (note === null) return; // The job was never confirmed.
       const confirmed = JSON.parse(note) as Confirmed;
       log.log(`Finishing the confirmation of ${processId}`);
-      const sheetNumber = basename(confirmed.delivery.folder);
-      const saved = await this.mediator.request('GetSavedSheetRows', {
-        processId,
-        sheetNumber,
-        since: confirmed.since,
-      });
-      if (!saved) throw new Error('The job database does not answer');
-      if (!saved.sheet) await this.#copy(confirmed.delivery, run);
-      await this.#settle(confirmed, workFolder, run, saved);
+      await sendOnItsWay(partsOf(confirmed.confirmation), this.#finish(confirmed, workFolder, run));
     } catch (error) {
       log.error(`The confirmation of ${processId} could not be finished: ${messageOf(error)}`);
     }
   }
+
+  async #finish(confirmed: Confirmed, workFolder: string, run: string): Promise<readonly NestedPartCount[]> {
+    const { delivery, since } = confirmed;
+    const sheet = { processId: basename(run), sheetNumber: basename(delivery.folder), since };
+    const saved = await this.mediator.request('GetSavedSheetRows', sheet);
+    if (!saved) throw new Error('The job database does not answer');
+    if (!saved.sheet) await this.#copy(delivery, run);
+    return this.#settle(confirmed, workFolder, run, saved);
+  }
+}
+
+/** Known before the sheet is delivered. */
+async function partsOf(confirmation: NestingConfirmation): Promise<readonly NestedPartCount[]> {
+  const { hotfolder, processId = '' } = confirmation;
+  const workFolder = hotfolder || workFolderPath('hotfolder');
+  try {
+    return await partsOnSheet(confirmation, workFolder, runFolderPath(workFolder, processId));
+  } catch {
+    return []; // The delivery tells what is wrong.
+  }
+}
+
+async function partsOnSheet(
+  { requestedQuantities = {} }: NestingConfirmation,
+  workFolder: string,
+  run: string,
+): Promise<NestedPartCount[]> {
+  const counts = await countParts(join(run, `${basename(run)}_final.svg`));
+  return describeParts(counts, requestedQuantities, workFolder);
 }
 
 /** In one step, so that no half a part is left in the queue; the folder goes with the job's. */

@@ -4,6 +4,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { NestedPartCount, Payload } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
+import { ACCESS_TIMEOUT_MS } from '../base/askFolder.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
@@ -144,26 +145,34 @@ it('places the highest copies first and single parts last', async () => {
   expect(job.output).toEqual({ uuid: 'c', folder: runFolderPath(workFolderPath('hotfolder'), 'c') });
 });
 
-it('begins with an empty folder, once the sheet before it is delivered', async () => {
+it('begins with an empty folder, and leaves that of a sheet alone that is still being delivered', async () => {
   const folder = runFolderPath(workFolderPath('hotfolderSticker'), 'first');
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'nested.pdf'), 'of another job');
   let deliver = () => {};
   const delivery = withRunFolder(folder, () => new Promise<void>((resolve) => (deliver = resolve)));
   place.mockRejectedValue(new Error('enough'));
-  const job = start({ productType: 'Sticker', groupedItems: { Group_0: [part(2, 'first')] } });
-  await new Promise((resolve) => setTimeout(resolve, 20));
-  expect([existsSync(join(folder, 'nested.pdf')), place.mock.calls.length]).toEqual([true, 0]);
+  const nest = () => start({ productType: 'Sticker', groupedItems: { Group_0: [part(2, 'first')] } });
+  await expect(nest()).rejects.toThrow('enough');
+  expect(existsSync(join(folder, 'nested.pdf'))).toBe(true);
   deliver();
   await delivery;
-  await expect(job).rejects.toThrow('enough');
+  await expect(nest()).rejects.toThrow('enough');
   expect(existsSync(folder)).toBe(false);
+  const folders = place.mock.calls.map(([{ output }]) => output);
+  expect(folders).toEqual([
+    { uuid: 'first_2', folder: `${folder}_2` },
+    { uuid: 'first', folder },
+  ]);
 });
+
+const partsLeft = (left: Record<string, number>) =>
+  Object.entries(left).map(([uuid, remaining]) => ({ uuid, remaining }) as NestedPartCount);
 
 it('leaves out the copies of a sheet that was just accepted, which the window still offers', async () => {
   const accept = (left: Record<string, number>) => {
-    const parts = Object.entries(left).map(([uuid, remaining]) => ({ uuid, remaining }) as NestedPartCount);
-    void sendOnItsWay(new Promise((resolve) => setTimeout(() => resolve(parts), 20)));
+    const parts = partsLeft(left);
+    void sendOnItsWay(Promise.resolve(parts), new Promise((resolve) => setTimeout(() => resolve(parts), 20)));
   };
   place.mockRejectedValue(new Error('enough'));
   const groupedItems = { A: [part(5, 'a')], B: [part(1, 'b'), part(1, 'c')], C: [part(3, 'd')] };
@@ -173,6 +182,25 @@ it('leaves out the copies of a sheet that was just accepted, which the window st
   accept({ a: 0 });
   await expect(start({ groupedItems: { A: [part(5, 'a')] } })).rejects.toThrow('accepted');
   expect(place).toHaveBeenCalledOnce();
+});
+
+it('nests the other parts while an accepted sheet waits for a share that does not answer', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let fail = () => {};
+  const delivery = new Promise<NestedPartCount[]>((resolve) => (fail = () => resolve([])));
+  const sheetIsGone = sendOnItsWay(Promise.resolve(partsLeft({ a: 2 })), delivery);
+  place.mockRejectedValue(new Error('enough'));
+  const groupedItems = { A: [part(5, 'a')], B: [part(3, 'b')] };
+  const job = start({ groupedItems }).catch(() => {});
+  await vi.advanceTimersByTimeAsync(ACCESS_TIMEOUT_MS);
+  vi.useRealTimers();
+  await job;
+  // The sheet may never arrive: then all five copies are wanted again.
+  expect(place.mock.calls[0]![0].groupedItems).toEqual({ B: [part(3, 'b')] });
+  fail();
+  await sheetIsGone;
+  await expect(start({ groupedItems })).rejects.toThrow('enough');
+  expect(place.mock.calls[1]![0].groupedItems).toEqual(groupedItems);
 });
 
 it('asks for the output profile before it places anything', async () => {

@@ -24,7 +24,7 @@ import { placeInThread, tryRotationsInThread } from './jobThread.ts';
 import type { JobOrder } from './NestingJob.ts';
 import { NestThumbnail } from './NestThumbnail.ts';
 import type { NestConfig } from './records.ts';
-import { runFolderPath, withRunFolder, workFolderOf } from './runFolder.ts';
+import { newRun, withRunFolder, workFolderOf } from './runFolder.ts';
 import { requireQkOutputProfile } from './sheetFiles.ts';
 
 const log = createLogger('NestingService');
@@ -165,7 +165,7 @@ export class NestingService
 
     const workFolder = workFolderOf(productType);
     const uuid = groupedItems[groupKeys[0]!]?.[0]?.uuid;
-    const output = uuid ? { folder: runFolderPath(workFolder, uuid), uuid } : null;
+    const output = uuid ? newRun(workFolder, uuid) : null;
     // What an earlier job left there must not be taken for this one's.
     if (output) await withRunFolder(output.folder, () => rm(output.folder, { recursive: true, force: true }));
 

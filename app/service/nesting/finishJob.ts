@@ -43,6 +43,7 @@ export async function finishJob(
     offsets,
     pdfResult: pdfs?.made ? 0 : null,
     spotColorResult: pdfs?.spotColor ? 0 : null,
+    lacksCutInk: pdfs?.lacksCutInk ?? false,
     totalParts: sheet.groupResults.reduce((sum, { placement }) => sum + placement.polygons.length, 0),
     durationMs: Math.round(performance.now() - job.startedAt),
     sheets: 1,

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { KeyedQueue } from '../../shared/serial.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
@@ -33,7 +34,26 @@ function folderIn(workFolder: string, place: string, name: string): string {
 
 const queue = new KeyedQueue();
 
-/** Work on one run folder goes on one after another: a new job waits until the sheet before it is delivered. */
+/**
+ * Where a new job has its files. An accepted sheet can take long to reach a share that doesn't answer, and needs its own
+ * files until then: the job gets another folder.
+ */
+export function newRun(workFolder: string, uuid: string): { folder: string; uuid: string } {
+  for (let number = 1; ; number += 1) {
+    const name = number === 1 ? uuid : `${uuid}_${number}`;
+    const folder = runFolderPath(workFolder, name);
+    if (!queue.isBusy(folder) && !holdsAcceptedSheet(folder)) return { folder, uuid: name };
+  }
+}
+
+/** Lies in the folder from the moment an accepted sheet has its number until the folder goes. */
+export const CONFIRMATION = 'confirmation.json';
+
+export function holdsAcceptedSheet(folder: string): boolean {
+  return existsSync(join(folder, CONFIRMATION));
+}
+
+/** Work on one run folder goes on one after another. */
 export function withRunFolder<T>(folder: string, work: () => Promise<T>): Promise<T> {
   return queue.run(folder, work);
 }

@@ -5,6 +5,7 @@ import { messageOf } from '../../shared/errors.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { GroupedItems } from '../../shared/nest/groupedItems.ts';
 import type { OffsetEntry, QkOutput } from '../../shared/nest/nestingResult.ts';
+import { askFolder } from '../base/askFolder.ts';
 import { readText, replaceFile } from '../base/files.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { PRODUCTION_PDF_NAME } from '../sticker/stickerProduction.ts';
@@ -24,6 +25,8 @@ import {
 export interface SheetPdfs {
   made: boolean;
   spotColor: boolean;
+  /** The cut lines should have got an ink of their own, and did not. */
+  lacksCutInk: boolean;
   size: number;
   thumbnail: string | null;
   qkOutput: QkOutput | null;
@@ -53,11 +56,20 @@ export async function makeSheetPdfs(
     if (error instanceof FailureToTell) throw error;
     logger.error(`creating_nest_pdf failed: ${messageOf(error)}`);
     await notePdfFailure(folder, messageOf(error), order.groupedItems);
-    return { made: false, spotColor: false, size: 0, thumbnail: null, qkOutput: null, missingFonts: [] };
+    return {
+      made: false,
+      spotColor: false,
+      lacksCutInk: false,
+      size: 0,
+      thumbnail: null,
+      qkOutput: null,
+      missingFonts: [],
+    };
   }
 
   let spotColor = false;
-  if (order.spotColorOption.enabled && !isCutApart) {
+  const wantsCutInk = order.spotColorOption.enabled && !isCutApart;
+  if (wantsCutInk) {
     spotColor = await addSpotColor(pdf, order).then(
       () => true,
       (error) => {
@@ -79,7 +91,9 @@ export async function makeSheetPdfs(
   );
   const size = await sizeOf(forSticker ? join(folder, PRODUCTION_PDF_NAME) : pdf);
   const qkOutput = isCutApart ? await announceOutput(order, size ?? 0, logger) : null;
-  return { made: true, spotColor, size: size ?? 0, thumbnail: thumbnailPath, qkOutput, missingFonts };
+  // Stickers get it once more in their production PDF.
+  const lacksCutInk = wantsCutInk && !spotColor && !forSticker;
+  return { made: true, spotColor, lacksCutInk, size: size ?? 0, thumbnail: thumbnailPath, qkOutput, missingFonts };
 }
 
 /** The names that the confirmation will give the print and the cut PDF. */
@@ -91,7 +105,8 @@ async function announceOutput(
   try {
     const cutSize = await sizeOf(join(folder, CUT_PDF_NAME));
     if (cutSize === null) return null;
-    const target = await resolveOutputTarget(await outputBase(workFolder));
+    const base = await outputBase(workFolder);
+    const target = await askFolder(base, () => resolveOutputTarget(base));
     const { print, cut } = outputPdfNames({ ...target, prefix: 'k', hasCutPdf: true });
     const preview = join(folder, CUT_PREVIEW_NAME);
     return {

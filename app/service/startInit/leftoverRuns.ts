@@ -1,5 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { holdsAcceptedSheet } from '../nesting/runFolder.ts';
 import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';
 
 /**
@@ -10,7 +11,8 @@ export async function removeLeftoverRuns(folder: WorkFolder, startedAt = perform
   const nesting = join(workFolderPath(folder), 'processing', 'nesting');
   for (const entry of await entriesOf(nesting)) {
     const run = join(nesting, entry.name);
-    if (entry.isDirectory() && (await stat(run)).mtimeMs < startedAt) await rm(run, { recursive: true });
+    const isOver = entry.isDirectory() && !holdsAcceptedSheet(run) && (await stat(run)).mtimeMs < startedAt;
+    if (isOver) await rm(run, { recursive: true });
   }
 }
 

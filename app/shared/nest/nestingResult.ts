@@ -72,6 +72,8 @@ export interface NestingResult {
   /** 0: the PDF was made. */
   pdfResult: 0 | null;
   spotColorResult: 0 | null;
+  /** The cut lines kept their own colours: a cutter that goes by the ink's name finds none. */
+  lacksCutInk: boolean;
   totalParts: number;
   durationMs: number;
   sheets: 1;

@@ -29,20 +29,24 @@ export class ProductNestMediator extends ScreenMediator {
   readonly #spinner = new Spinner({ dot: 'red' });
   /** Only there in the controller that has the Start button. */
   #completion: CompletionWindow | undefined;
-  /** A page that is loaded just as a job ends may hear of its result twice. */
-  #heardJob = '';
+  /** The jobs whose results were shown: a page that is loaded just as a job ends may hear of it twice. */
+  readonly #heardJobs = new Set<string>();
+  /** The next sheet may get the folder of the one that is going. */
+  #discarded = Promise.resolve();
 
   override init(): void {
     const start = elementIfThere('startNesting');
     if (!start || start.dataset['bound']) return;
     start.dataset['bound'] = 'true';
-    start.addEventListener('click', () => this.#start());
+    start.addEventListener('click', () => void this.#start());
     this.#completion = new CompletionWindow({
       confirmed: (result, asksNoMore) => {
-        if (asksNoMore) void saveSkipConfirm(true);
+        if (asksNoMore) void saveSkipConfirm(result, true);
         this.#confirm(result);
       },
-      cancelled: (result) => void this.#discard(result),
+      cancelled: (result) => {
+        this.#discarded = this.#discard(result);
+      },
     });
     this.tellApplication('TellNestingAgain');
   }
@@ -57,9 +61,10 @@ export class ProductNestMediator extends ScreenMediator {
   }
 
   async respondToNestingComplete(result: NestingResult): Promise<void> {
-    if (!this.#completion || result.jobId === this.#heardJob) return;
-    this.#heardJob = result.jobId;
-    if (await loadSkipConfirm()) {
+    if (!this.#completion || this.#heardJobs.has(result.jobId)) return;
+    this.#heardJobs.add(result.jobId);
+    // Without its cut ink a sheet is worth a look, whoever wants to see none.
+    if (!result.lacksCutInk && (await loadSkipConfirm(result))) {
       this.#confirm(result);
       const warnings = resultWarnings(result);
       if (warnings.length > 0) showToast(warnings.join(' '), 'error', WARNINGS_MS);
@@ -70,9 +75,10 @@ export class ProductNestMediator extends ScreenMediator {
     this.#spinner.hide();
   }
 
-  respondToNestingError({ userMessage }: Notifications['NestingError']): void {
+  respondToNestingError({ jobId, userMessage }: Notifications['NestingError']): void {
     if (!this.#completion) return;
-    this.#spinner.hide();
+    // A sheet that could not be delivered says nothing of the job that was started after it.
+    if (!this.#heardJobs.has(jobId)) this.#spinner.hide();
     if (!userMessage) return;
     showMessage({
       id: 'nestErrorPopup',
@@ -91,7 +97,7 @@ export class ProductNestMediator extends ScreenMediator {
     this.#completion?.retranslate();
   }
 
-  #start(): void {
+  async #start(): Promise<void> {
     const detail = { mode: 'free' };
     window.logFeatureUsage('nest_click', { detail });
     const list = this.#activeList();
@@ -103,6 +109,7 @@ export class ProductNestMediator extends ScreenMediator {
     window.logFeatureUsage('nest_start', { detail });
     this.#spinner.show('nest.progressRunning');
     const productType = config.menuType || 'keyring';
+    await this.#discarded;
     this.tellApplication('NEST.START_NESTING', {
       itemQuantity: list.getAllItems(),
       groupedItems,
@@ -118,7 +125,7 @@ export class ProductNestMediator extends ScreenMediator {
   /** The application delivers the sheet into the output folder; the lists follow from its events. */
   #confirm(result: NestingResult): void {
     const confirmation = confirmationOf(result);
-    if (config.menuType === 'sticker') {
+    if (result.productType === 'sticker') {
       window.logFeatureUsage('sticker_nesting_illu');
       this.tellApplication('NEST.NESTING_STICKER_COMPLETE_CONFIRMED', confirmation);
     } else {

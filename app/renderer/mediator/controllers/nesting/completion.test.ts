@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { figuresOf, megabytesOf } from './completionFigures.ts';
+import { t } from '../../../i18nRenderer.ts';
+import { figuresOf, megabytesOf, resultWarnings } from './completionFigures.ts';
 import { diagnoseNoParts } from './noParts.ts';
 import { isCompletePng, pngSize } from './png.ts';
 
@@ -22,6 +23,12 @@ it('shows the figures of a result, and sound ones for what it does not tell', ()
     fillRate: '0.0',
   });
   expect([0, 50 * 1024, 104_000, 105_000, Number.NaN].map(megabytesOf)).toEqual(['0.0', '0.05', '0.10', '0.1', '0.0']);
+});
+
+it('warns of a sheet whose cut lines have no ink of their own', () => {
+  const sound = { leftOver: [], missingFonts: [], lacksCutInk: false };
+  expect(resultWarnings(sound)).toEqual([]);
+  expect(resultWarnings({ ...sound, lacksCutInk: true })).toEqual([t('nest.lacksCutInk')]);
 });
 
 it('says why a list offers nothing to nest', () => {

@@ -33,9 +33,13 @@ export function megabytesOf(bytes: number): string {
 const NAMED_PARTS = 5;
 
 /** What to know before the sheet is accepted. */
-export function resultWarnings(result: Pick<NestingResult, 'leftOver' | 'missingFonts'>): string[] {
+export function resultWarnings(result: Pick<NestingResult, 'leftOver' | 'missingFonts' | 'lacksCutInk'>): string[] {
   const fonts = result.missingFonts.join(', ');
-  return [...leftOverTexts(result), ...(fonts ? [t('thumb.fontsMissingTitle', { fonts })] : [])];
+  return [
+    ...leftOverTexts(result),
+    ...(fonts ? [t('thumb.fontsMissingTitle', { fonts })] : []),
+    ...(result.lacksCutInk ? [t('nest.lacksCutInk')] : []),
+  ];
 }
 
 /** How many copies the sheet does not hold, and which parts no sheet of this size ever will. */

@@ -1,18 +1,20 @@
-import { config } from '../../../../shared/mediator/Config.ts';
+import type { NestingResult } from '../../../../shared/nest/nestingResult.ts';
 import { loadRecord, saveRecord } from '../common/settingsWindow.ts';
 
-/** Whether finished sheets of the current product are produced without a question. */
-export async function loadSkipConfirm(): Promise<boolean> {
+type Sheet = Pick<NestingResult, 'productType'>;
+
+/** Whether finished sheets of this product are produced without a question. */
+export async function loadSkipConfirm(sheet: Sheet): Promise<boolean> {
   try {
-    return Boolean((await loadRecord(optionsKey()))?.skipNestingConfirm);
+    return Boolean((await loadRecord(optionsKey(sheet)))?.skipNestingConfirm);
   } catch (error) {
     console.warn('[Nesting] The settings could not be read, so the result is shown:', error);
     return false;
   }
 }
 
-export async function saveSkipConfirm(skipNestingConfirm: boolean): Promise<void> {
-  const key = optionsKey();
+export async function saveSkipConfirm(sheet: Sheet, skipNestingConfirm: boolean): Promise<void> {
+  const key = optionsKey(sheet);
   try {
     await saveRecord(key, { ...(await loadRecord(key)), skipNestingConfirm });
   } catch (error) {
@@ -20,4 +22,5 @@ export async function saveSkipConfirm(skipNestingConfirm: boolean): Promise<void
   }
 }
 
-const optionsKey = () => (config.menuType === 'sticker' ? 'sticker_nesting_options' : 'nesting_options');
+const optionsKey = ({ productType }: Sheet) =>
+  productType === 'sticker' ? 'sticker_nesting_options' : 'nesting_options';
