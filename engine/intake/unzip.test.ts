@@ -72,6 +72,21 @@ test.each<{ packer: string; entries: ZipEntry[]; names: string[]; skipped?: Arch
     names: ['똠방각하/펲시콜라.pdf', '카키.pdf', 'A.pdf', '티.pdf'],
   },
   {
+    packer: 'an old Korean one, of a single word that is valid UTF-8',
+    entries: [{ name: inCodePage949('책.pdf') }],
+    names: ['책.pdf'],
+  },
+  {
+    packer: 'an old Japanese one',
+    entries: ['デザイン.pdf', '表紙\\名刺 裏.pdf', 'A.pdf'].map((name) => ({ name: iconv.encode(name, 'cp932') })),
+    names: ['デザイン.pdf', '表紙/名刺 裏.pdf', 'A.pdf'],
+  },
+  {
+    packer: 'a European one',
+    entries: [{ name: 'Café Ölmühle.pdf' }, { name: 'é.pdf', flags: NAME_IS_UTF8 }, { name: 'Меню.pdf' }],
+    names: ['Café Ölmühle.pdf', 'é.pdf', 'Меню.pdf'],
+  },
+  {
     packer: 'one that adds the name in UTF-8',
     entries: [
       { name: '_.pdf', extra: unicodePath('명함.pdf', '_.pdf') },
