@@ -100,7 +100,7 @@ export interface DirectAddResult {
   accepted: number;
   /** Files left out, by reason. */
   rejected: Readonly<Record<string, number>>;
-  error?: 'none' | 'folder' | 'too_many' | 'disk' | 'unavailable' | 'failed' | 'sender' | 'expired';
+  error?: 'none' | 'folder' | 'too_many' | 'disk' | 'save_folder' | 'unavailable' | 'failed' | 'sender' | 'expired';
   blocked?: 'login';
   canceled?: boolean;
   /** The batch is large: it waits for `intake:direct:confirm` with the token. */
@@ -114,6 +114,8 @@ export interface DirectAddResult {
   need?: number;
   free?: number;
   where?: 'save' | 'work';
+  /** With `save_folder`: why the batch can have no folder. */
+  why?: string;
   folder?: string;
   id?: string;
 }

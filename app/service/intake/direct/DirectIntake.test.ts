@@ -138,6 +138,18 @@ test('large batches wait for the user’s word, and every check is made again th
   await ended();
 });
 
+test('files that have no folder to go to are not said to be added', async () => {
+  const { direct, core, set } = await startApplication();
+  await set({ savePath: userFile('not a folder') });
+  expect(await direct.add([userFile('a.pdf')])).toEqual({
+    accepted: 0,
+    rejected: {},
+    error: 'save_folder',
+    why: 'not_dir',
+  });
+  expect(core.jobs.jobsWhere(() => true)).toEqual([]);
+});
+
 test('nothing is taken from a folder that the application looks after', async () => {
   const { direct, base } = await startApplication();
   writeFileSync(join(base, 'a.pdf'), '');

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { messageOf } from '../../../shared/errors.ts';
 import { sanitizeFileName } from '../../../shared/intake/cleanNames.ts';
 import {
   DIRECT_MAX_FILES,
@@ -16,6 +17,9 @@ import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { intakeReceiveName } from '../../../shared/intake/receivedNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
+import { askFolder } from '../../base/askFolder.ts';
+import { copyErrorCode } from '../../base/copyDestination.ts';
+import { makeFolder } from '../../base/files.ts';
 import { inTurns } from '../../base/inTurns.ts';
 import { runtime } from '../../base/runtime.ts';
 import { intakeSubdir } from '../folders/layout.ts';
@@ -88,23 +92,33 @@ export class DirectIntake {
     if (lack) return { accepted: 0, rejected: { ...rejected, disk: count }, error: 'disk', ...lack };
     if (directNeedsConfirm(count) && !confirmed) return { accepted: 0, rejected, needConfirm: true, count, bytes };
 
-    const batch = await this.#makeBatch(base, accepted, settings);
+    const now = new Date();
+    const folderName = await directFolderName(this.core, settings);
+    const folder = intakeSubdir(base, folderName, utcStamp(now), null);
+    try {
+      await askFolder(folder, () => makeFolder(folder));
+    } catch (error) {
+      this.core.logger.warn('[R2Service] 직접 접수 폴더를 만들지 못함:', messageOf(error));
+      return { accepted: 0, rejected, error: 'save_folder', why: copyErrorCode(error) };
+    }
+
+    const batch = await this.#makeBatch({ base, folder, folderName, now }, accepted, settings);
     this.core.logger.log('[R2Service] 직접 접수:', { id: batch.id, files: count, rejected, bytes });
     void this.#copying.run(() => this.#copy(batch));
-    return { accepted: count, rejected, folder: batch.folder, id: batch.id };
+    return { accepted: count, rejected, folder, id: batch.id };
   }
 
   /** The record is stored before the first file is copied: what a stop leaves undone shows as interrupted. */
-  async #makeBatch(base: string, accepted: readonly DirectFile[], settings: CustomerIntakeSettings): Promise<Batch> {
+  async #makeBatch(
+    { base, folder, folderName, now }: { base: string; folder: string; folderName: string; now: Date },
+    accepted: readonly DirectFile[],
+    { outlineCopy }: CustomerIntakeSettings,
+  ): Promise<Batch> {
     const { jobs, results } = this.core;
-    const now = new Date();
     const id = randomUUID();
     const policy = await this.next.originalsPolicy(base);
-    const folderName = await directFolderName(this.core, settings);
-    const submittedAt = utcStamp(now);
-    const folder = intakeSubdir(base, folderName, submittedAt, null);
     const intake = {
-      ...intakeFolderRef(folderName, submittedAt, null, null),
+      ...intakeFolderRef(folderName, utcStamp(now), null, null),
       source: 'direct',
       direct_id: id,
     } as const;
@@ -125,7 +139,7 @@ export class DirectIntake {
       at: now.toISOString(),
       files: files.length,
       formats,
-      outline: settings.outlineCopy,
+      outline: outlineCopy,
       logged: false,
     });
     await results.flush();

@@ -117,6 +117,16 @@ test('a missed file whose line hangs holds up no others, and each gets the name 
   expect(files()).toMatchObject({ '김하나_1234_0.pdf': 'late' });
 });
 
+test('what keeps a file from coming is said without the words of the system', async () => {
+  const file = web.addIntakeFile(web.serveFile('a', Buffer.from('a'), ...Array(4).fill('unavailable')));
+  await downloads.receive(file);
+  stage.put({ blocked: 'a file' });
+  await stage.set({ savePath: join(stage.base, 'blocked') });
+  await downloads.receive(file);
+  const reasons = stage.core.jobs.jobsWhere(() => true).map(({ summary }) => summary?.['reason']);
+  expect(reasons).toEqual(['not_fetched', 'ENOTDIR']);
+});
+
 test('a file does not come again and again while the web service can’t be told that it is here', async () => {
   const file = web.addIntakeFile(web.serveFile('a', Buffer.from('a')), { file_name: 'a.pdf' });
   const nameless = web.addIntakeFile(web.serveFile('b', Buffer.from('b')), { file_name: 'b.pdf', content_code: null });

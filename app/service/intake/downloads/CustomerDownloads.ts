@@ -183,12 +183,13 @@ export class CustomerDownloads {
       return jobs.drop(jobId);
     }
     claim.isFetching = true;
-    const stored = await this.#fetch(download).catch((error: unknown) => ({ reason: messageOf(error) }));
+    const stored = await this.#fetch(download).catch((error: NodeJS.ErrnoException) => ({ error }));
     claim.isFetching = false;
-    if ('reason' in stored) {
-      logger.error(`[R2Service] ${download.label} 실패:`, stored.reason);
+    if ('error' in stored) {
+      logger.error(`[R2Service] ${download.label} 실패:`, messageOf(stored.error));
       await report('failed');
-      return jobs.finish(jobId, 'failed', stored);
+      // Only the system's own failures have a code: then the file is here, and its folder is the trouble.
+      return jobs.finish(jobId, 'failed', { reason: stored.error.code ?? 'not_fetched' });
     }
 
     claim.isStored = true;

@@ -37,6 +37,10 @@ it.each<[Partial<DirectAddResult> | null, string]>([
     { error: 'disk', where: 'work', need: 3 * 1024 ** 3, free: 1024 ** 2 },
     'Not added — not enough disk space on the app data drive (outline work folder): 3.0GB needed (1MB free)',
   ],
+  [
+    { error: 'save_folder', why: 'no_permission' },
+    'Not added — no folder could be made for them (no permission). Please check the save path in the settings',
+  ],
   [{ error: 'expired' }, 'Not added — the confirmation timed out. Please add the files again'],
   [{ error: 'unavailable' }, 'Could not add the files'],
 ])('says what came of files that were put in: %j', (answer, text) => {

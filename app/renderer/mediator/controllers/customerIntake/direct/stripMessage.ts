@@ -6,6 +6,7 @@ import {
 } from '../../../../../shared/intake/directIntake.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../../widgets/markup.ts';
+import { copyErrorText } from '../copyErrorText.ts';
 
 /** How many files were left out, by reason. */
 export type Rejected = Readonly<Record<string, number>>;
@@ -49,6 +50,8 @@ function errorText(answer: DirectAddResult | null): string {
       const sizes = { need: bytesText(answer.need ?? 0), free: bytesText(answer.free ?? 0) };
       return t(answer.where === 'work' ? 'intakeDirect.err.diskWork' : 'intakeDirect.err.disk', sizes);
     }
+    case 'save_folder':
+      return t('intakeDirect.err.saveFolder', { why: copyErrorText(answer.why) });
     default:
       return t('intakeDirect.err.failed');
   }

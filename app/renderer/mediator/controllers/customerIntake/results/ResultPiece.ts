@@ -27,9 +27,15 @@ export function say(name: string, values?: Readonly<Record<string, unknown>>, to
 export function failure({ summary }: Pick<FileJob, 'summary'>, name: string): ResultPiece {
   const { code, reason } = (summary ?? {}) as { code?: string | null; reason?: string | null };
   const unknown = t('intakeJobs.code.unknown');
-  const told = reason ? textOfCode(`intakeJobs.code.${reason}`, reason) : '';
+  const told = reasonText(reason ?? '');
   const why = code ? textOfCode(`intakeJobs.code.${code}`, unknown) + inBrackets(told) : told || unknown;
   return { text: t('intakeJobs.failedWith', { what: t(`intakeJobs.result.${name}`), reason: why }), tone: 'err' };
+}
+
+/** The system says "ENOTDIR: not a directory, mkdir '…'", or that code alone. Nobody is told a code without words. */
+function reasonText(reason: string): string {
+  const code = /^E[A-Z\d]+(?=:|$)/.exec(reason)?.[0];
+  return textOfCode(`intakeJobs.code.${code ?? reason}`, code ? '' : reason);
 }
 
 /** Behind a text; nothing for nothing. */

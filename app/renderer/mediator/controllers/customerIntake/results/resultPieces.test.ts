@@ -47,6 +47,8 @@ test.each<[Steps, string]>([
   [{ inspect: { ...failed, code: 'brand_new' } }, 'Check failed: Unknown error'],
   [{ download: { ...failed, reason: 'no line' } }, 'Download failed: no line'],
   [{ download: failed }, 'Download failed: Unknown error'],
+  [{ unzip: { ...failed, reason: "EACCES: permission denied, mkdir 'X:'" } }, 'Unzip: no permission'],
+  [{ download: { ...failed, reason: 'EXDEV' } }, 'Download failed: Unknown error'],
   [
     { download: { ...failed, code: 'copy_failed', reason: 'ENOSPC' } },
     'Download failed: The file could not be copied (disk full)',
