@@ -29,6 +29,7 @@ import { shutDownBeforeQuit } from './shell/shutDown.ts';
 import { startServices } from './shell/startServices.ts';
 import { loadTranslation } from './shell/translation.ts';
 import { createViews } from './shell/views/index.ts';
+import { unreachablePage } from './shell/views/unreachablePage.ts';
 import { tellWindowFailure } from './shell/windowFailure.ts';
 
 /** Everything that the application consists of, in the order in which it comes to life. */
@@ -84,6 +85,7 @@ async function openWindow(shell: ShellContext, views: Views): Promise<void> {
   const deviceKey = attempt('Device key', () => ensureDeviceKey(host.credentials), 5000);
   await host.start();
   await attempt('Menu', () => host.setMenu(applicationMenu));
+  host.setUnreachablePage(() => unreachablePage(shell.translation));
   await Promise.all([attempt('Caches', () => host.session().clearCaches()), deviceKey]);
   await attempt('Downloads', () => takeOverDownloads(shell));
   await attempt('Illustrator files', () => copyIllustratorAssets(runtime.resourcesDir, runtime.userDataDir));

@@ -82,6 +82,22 @@ it('shows the buttons of the screen, and sends the user to the folder setting th
   await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(false), soon);
 });
 
+it('lets files through to the list while the account menu or a message lies above it', async () => {
+  const notes = join(application.userDataDir, 'notes.txt');
+  writeFileSync(notes, 'no part');
+  await click('[data-menu=keyring-irregular]');
+  const covers: [open: string, cover: string][] = [
+    ['moxtrelStatus.click()', '#accountMenuBackdrop'],
+    [`qk.notify('NestingError', { userMessage: 'No paper' })`, '#nestErrorPopup'],
+  ];
+  for (const [open, cover] of covers) {
+    await run(`document.querySelector('.toast .icon-btn')?.click(); ${open}`);
+    await vi.waitFor(async () => expect(await isShown(cover)).toBe(true), soon);
+    await application.drop([notes], '#nestThumbsList');
+    await shows('.toast', 'Only PDF files are supported.');
+  }
+});
+
 it('saves the settings of a sticker product only when they are whole, and says what is missing', async () => {
   const set = (id: string, value: string) =>
     run(`{ const field = document.getElementById('${id}'); field.value = ${JSON.stringify(value)};

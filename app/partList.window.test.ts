@@ -96,7 +96,10 @@ it('leads the keyboard from row to row, into the quantities, and on behind the l
 it('keeps ticks, focus and quantities when the list changes under the hand, also in another language', async () => {
   await run(`document.querySelector('${row('heart <1>.pdf')} .thumb-quantity-input').select()`);
   await application.press('Backspace');
+  await run(`document.querySelector('[data-tab=nestingInfo]').click()`);
+  await shows('#nsiCount', 'Total 0 records');
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
+  await shows('#nsiCount', '全0件');
   await shows(`${row('heart <1>.pdf')} label`, '数量');
   await application.press('4');
   await click(`${row('blank.pdf')} input`);
@@ -120,11 +123,14 @@ it('deletes the ticked parts with their folders, and finds the others after a re
   })`);
   await run(`qk.notify('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' })`);
   await vi.waitFor(async () => expect(await run('firstList.queuedFolders.length')).toBe(2), soon);
+  await click(row('blank.pdf'));
+  await shows('.stage-head .cut', 'blank.pdf');
   await run(`document.querySelector('${row('blank.pdf')}').focus()`);
   await click('#keyringDeleteSelected');
   await shows('#deleteConfirmOverlay .question', '삭제하시겠습니까?');
   await application.press('Tab', 'Enter');
   await shows('#nestThumbsCount', '대기: 1');
+  expect(await run(`document.querySelector('.stage-head')`)).toBeNull();
   expect(readdirSync(inUserData('hotfolder', 'queued'))).toHaveLength(1);
   expect(await focused()).toMatch(/^thumb-item.* of heart <1>\.pdf$/);
   // A list that was read before the deletion comes late, with a part that is new.

@@ -32,6 +32,8 @@ export interface Host {
   /** A persistent cookie store, usable without an open view. No name: the store of the main window. */
   session(partition?: string): HostSession;
   setMenu(menu: readonly Menu[]): void;
+  /** What pages show in place of a document that the network does not bring; else the browser's notice stands there. */
+  setUnreachablePage(html: () => string): void;
 }
 
 export class FacilityUnavailable extends Error {

@@ -32,10 +32,11 @@ export function systemLanguage(): string {
   return LANGUAGES.includes(language) ? language : 'en';
 }
 
-/** Puts the current language's texts into every element that names a key. */
+/** Puts the current language's texts into every element that names a key, with the count that it speaks of. */
 export function translateStaticDOM(): void {
   for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]')) {
-    const text = t(element.dataset['i18n'] ?? '');
+    const { i18n: key = '', i18nCount: count } = element.dataset;
+    const text = t(key, count === undefined ? undefined : { count: Number(count) });
     const attributes = element.dataset['i18nAttr'];
     if (!attributes) element.textContent = text;
     else for (const attribute of attributes.split(' ')) element.setAttribute(attribute, text);

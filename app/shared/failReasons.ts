@@ -18,12 +18,20 @@ const KEYS = new Map([
   ['ERR_NO_VALID_PATHS', 'thumb.failNoValidPaths'],
   ['ERR_CUTLINE_MISMATCH', 'thumb.failCutlineMismatch'],
   ['해상도 부족', 'thumb.lowResolution'],
+  [
+    '시스템 메모리가 부족하여 PDF 변환에 실패했습니다. 다른 프로그램을 종료한 후 다시 시도해 주세요.',
+    'thumb.failMemory',
+  ],
+  ['PDF→SVG 변환 중 오류가 발생했습니다.', 'thumb.failDefault'],
   // Older databases hold these texts.
   ['칼선불일치', 'thumb.failCutlineMismatch'],
   ['칼선 불일치', 'thumb.failCutlineMismatch'],
   ['변환 실패', 'thumb.failDefault'],
   ['PDF 변환 실패', 'thumb.failDefault'],
 ]);
+
+/** Of a whole run of the engine, with the last line that it wrote. */
+const RUN_FAULT = 'PDF→SVG 변환 실패: ';
 
 /** What the system says of a folder, as Node.js words it: "ENOSPC: no space left on device, copyfile '…' -> '…'". */
 const FOLDER_FAULT = /^([A-Z]+): [^,]+, \w+ '/;
@@ -48,6 +56,7 @@ export function translateFailReason(reason: string | undefined): string {
   if (key) return file + t(key, { layers: parameter, size: parameter });
   const folderKey = FOLDER_KEYS.get(FOLDER_FAULT.exec(reason)?.[1] ?? '');
   if (folderKey) return t(folderKey);
+  if (reason.startsWith(RUN_FAULT)) return `${t('thumb.failDefault')}: ${reason.slice(RUN_FAULT.length)}`;
   const [, layers] = /^레이어 '(.*)'에서 경로 없음$/s.exec(reason) ?? [];
   return layers === undefined ? reason : t('thumb.failNoPathInLayer', { layers });
 }

@@ -63,6 +63,7 @@ export class ChromiumHost implements Host {
   readonly #parcels: Parcels;
   readonly #profileDir: string;
   #menuKeys = menuKeys([]);
+  #unreachablePage: (() => string) | undefined;
   #launched: Promise<BrowserProcess> | undefined;
   #browser: BrowserProcess | undefined;
   #shell: Shell | undefined;
@@ -214,6 +215,10 @@ export class ChromiumHost implements Host {
     this.#menuKeys = menuKeys(menu);
   }
 
+  setUnreachablePage(html: () => string): void {
+    this.#unreachablePage = html;
+  }
+
   get #mainWindow(): ShellWindow {
     if (!this.#main) throw new Error('The host has not started');
     return this.#main.window;
@@ -258,6 +263,7 @@ export class ChromiumHost implements Host {
       openDeveloperTools: ({ id }) => this.#openDeveloperTools(id),
       openChild: (opener, address, script) => this.#report(this.#openChild(opener, address, script)),
       menuKeys: this.#menuKeys,
+      unreachablePage: () => this.#unreachablePage?.(),
       menuCommand: (of, command) => this.#report(this.#runMenuCommand(of, command)),
       log,
     });

@@ -19,6 +19,8 @@ const home = new TestHost({
 let site: Awaited<ReturnType<typeof openSite>>;
 /** What the site was asked for, as "path cookie". */
 const visits: string[] = [];
+/** Then nobody there answers. */
+let isSiteAway = false;
 let host: ChromiumHost;
 let window: ChromiumWindow;
 let view: ChromiumView;
@@ -35,6 +37,7 @@ async function openWindow(): Promise<void> {
 
 beforeAll(async () => {
   site = await openSite((request, response) => {
+    if (isSiteAway) return void request.socket.destroy();
     visits.push(`${request.url} ${request.headers.cookie ?? ''}`.trim());
     if (request.url === '/file') {
       response.setHeader('content-disposition', 'attachment; filename="plan 1.pdf"');
@@ -204,6 +207,18 @@ describe('pages', () => {
     expect(await page.runScript('getComputedStyle(document.querySelector("p")).color')).toBe('rgb(0, 0, 0)');
     await expect(page.load('http://127.0.0.1:1/')).rejects.toThrow('127.0.0.1:1');
     await expect(page.runScript('throw new Error("No ink")')).rejects.toThrow('No ink');
+  });
+
+  test('show the application’s words while the network does not bring them, and come back by themselves', async () => {
+    const { page } = await host.createView({ partition: 'persist:manager' });
+    host.setUnreachablePage(() => '<meta http-equiv="refresh" content="1"><p>No line');
+    isSiteAway = true;
+    await page.load(`${site.origin}/orders`);
+    const shown = () => page.runScript('document.body.innerText + document.title');
+    expect(await shown()).toBe('No line');
+    isSiteAway = false;
+    await waitFor(async () => expect(await shown()).toContain('/orders'));
+    await page.destroy();
   });
 
   test('come back after a crash, and after a reload of the window they are still there', async () => {

@@ -66,6 +66,10 @@ export class MemoryHost implements Host {
     this.menu = menu;
   }
 
+  setUnreachablePage(): void {
+    // Nothing here asks the network.
+  }
+
   #page(options: PageOptions): MemoryPage {
     return new MemoryPage(options, this.session(options.partition));
   }

@@ -40,6 +40,13 @@ export function coverWhileDragging(target: HTMLElement, message: () => string, o
   });
 }
 
+/** What can be closed without loss makes way as soon as files are dragged over it: they are for what lies below. */
+export function makeWayForFiles(cover: HTMLElement, close: () => void): void {
+  cover.addEventListener('dragenter', ({ dataTransfer }) => {
+    if (dataTransfer?.types.includes('Files')) close();
+  });
+}
+
 export interface FileDragParts {
   /** When files come over the element, and all the while they are there. */
   readonly onOver: () => void;

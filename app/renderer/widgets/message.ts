@@ -1,6 +1,7 @@
 import { messageOf } from '../../shared/errors.ts';
 import { t } from '../i18nRenderer.ts';
 import { Dialog } from './Dialog.ts';
+import { makeWayForFiles } from './fileDrop.ts';
 import { html } from './markup.ts';
 
 export interface Message {
@@ -25,6 +26,7 @@ export function showMessage({ id, title, text, button, layer = '--z-dialog' }: M
     closesOutside: true,
     onClose: () => dialog.remove(),
   });
+  makeWayForFiles(dialog.element, () => dialog.close());
   dialog.open();
 }
 

@@ -26,7 +26,8 @@ export interface FileChannels {
   'fs:rmDir': (folder: string) => boolean;
   'fs:getHomeDirectory': () => string;
   'fs:getUserDataPath': () => string;
-  'fs:openDialog': () => string | null;
+  /** The title says which folder is wanted. */
+  'fs:openDialog': (title?: string) => string | null;
   'fs:openPdfDialog': () => string[];
   'fs:openFile': (file: string) => void;
   'fs:showInFolder': (file: string) => void;

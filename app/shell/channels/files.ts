@@ -59,7 +59,7 @@ export function fileAnswers({ host, runtime, translation }: ShellContext): Answe
 
     'fs:getHomeDirectory': () => host.desktop.homeDir,
     'fs:getUserDataPath': () => runtime.userDataDir,
-    'fs:openDialog': () => asked(host.dialogs.openFolder({})),
+    'fs:openDialog': (title) => asked(host.dialogs.openFolder(typeof title === 'string' ? { title } : {})),
     'fs:openPdfDialog': () =>
       asked(host.dialogs.openFiles({ multiple: true, filters: [{ name: 'PDF', extensions: ['pdf'] }] })),
     // The system shows its own message when it can't open a file.

@@ -18,8 +18,8 @@ export function keepWindowsInside(shell: ShellContext, page: HostPage, origin: s
 }
 
 /**
- * Shows an address of the web service's choice, which is never a file of ours. A page that can't be loaded shows the
- * browser's own notice; there is nobody else to tell.
+ * Shows an address of the web service's choice, which is never a file of ours. A page that can't be loaded says so
+ * itself.
  */
 export async function loadQuietly(page: HostPage, address: string): Promise<void> {
   if (originOf(address) !== APP_ORIGIN) await page.load(address).catch(() => undefined);

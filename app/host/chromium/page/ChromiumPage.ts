@@ -26,6 +26,8 @@ export interface PageContext {
   readonly menuKeys: Readonly<Record<string, MenuCommand>>;
   menuCommand(page: ChromiumPage, command: MenuCommand): void;
   openDeveloperTools(target: Target): Promise<void>;
+  /** Stands in for a document that the network does not bring. */
+  unreachablePage(): string | undefined;
   /** A page may open a window of its own. */
   openChild(opener: ChromiumPage, address: string, script: PageScriptName | undefined): void;
   log(message: string): void;
@@ -77,6 +79,7 @@ export class ChromiumPage implements HostPage, SessionPage {
       ownFilesFor: (frameId, isDocument) => this.#maySeeOwnFiles(frameId, isDocument),
       mayNavigate: (address) => address === this.#loading || this.#navigationRule(address, this.url),
       responseRewrite: () => context.session.responseRewrite,
+      unreachablePage: context.unreachablePage,
       log: context.log,
     });
     this.#follow();

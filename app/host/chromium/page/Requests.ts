@@ -13,6 +13,8 @@ export interface RequestRules {
   /** Whether the page's main frame may load another document. */
   mayNavigate(address: string): boolean;
   responseRewrite(): ResponseRewrite | undefined;
+  /** Stands in for a document that the network does not bring. */
+  unreachablePage(): string | undefined;
   log(message: string): void;
 }
 
@@ -39,6 +41,7 @@ export class Requests {
     const patterns: Protocol.Fetch.RequestPattern[] = [
       { urlPattern: `${APP_ORIGIN}/*` },
       { urlPattern: '*', resourceType: 'Document' },
+      { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
     ];
     if (this.rules.responseRewrite()) {
       patterns.push({ urlPattern: '*', requestStage: 'Response' });
@@ -51,31 +54,47 @@ export class Requests {
   async #decide(event: Paused): Promise<void> {
     const { target, rules } = this;
     const { requestId, request, frameId } = event;
+    const isDocument = event.resourceType === 'Document';
+    const isOfPage = isDocument && frameId === target.id;
     const rewrite = rules.responseRewrite();
     if (event.responseStatusCode !== undefined || event.responseErrorReason) {
+      const standIn = isOfPage && isUnreachable(event) && rules.unreachablePage();
+      if (standIn)
+        return this.#answer(requestId, 503, { 'Content-Type': 'text/html; charset=utf-8' }, Buffer.from(standIn));
       if (this.#rewriter && rewrite) return this.#rewriter.respond(event, rewrite);
       return target.send('Fetch.continueResponse', { requestId });
     }
-    const isDocument = event.resourceType === 'Document';
     const isOwn = request.url.startsWith(`${APP_ORIGIN}/`);
     if (isOwn && !rules.ownFilesFor(frameId, isDocument)) {
       return target.send('Fetch.failRequest', { requestId, errorReason: isDocument ? 'Aborted' : 'BlockedByClient' });
     }
-    const isNavigation = isDocument && frameId === target.id && !event.redirectedRequestId;
-    if (isNavigation && !rules.mayNavigate(request.url)) {
+    if (isOfPage && !event.redirectedRequestId && !rules.mayNavigate(request.url)) {
       return target.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     }
     if (!isOwn) return target.send('Fetch.continueRequest', { requestId });
     const { status, headers, body } = await answerOwnAddress(rules.appDir, request.url, rangeOf(request));
-    await target.send('Fetch.fulfillRequest', {
+    await this.#answer(requestId, status, headers, body);
+  }
+
+  async #answer(
+    requestId: string,
+    responseCode: number,
+    headers: Readonly<Record<string, string>>,
+    body: Uint8Array,
+  ): Promise<void> {
+    await this.target.send('Fetch.fulfillRequest', {
       requestId,
-      responseCode: status,
+      responseCode,
       responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
       // The protocol's description says Base64, as in its JSON form; the binary form takes the bytes.
       body: body as unknown as string,
     });
   }
 }
+
+/** A load that was called off is not the network's fault. */
+const isUnreachable = ({ responseErrorReason: reason }: Paused) =>
+  reason !== undefined && reason !== 'Aborted' && reason !== 'BlockedByClient';
 
 function rangeOf(request: Protocol.Network.Request): string | undefined {
   return request.headers['Range'] ?? request.headers['range'];

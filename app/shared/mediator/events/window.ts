@@ -15,6 +15,7 @@ export interface WindowEvents extends IntakeWindowEvents {
   HotfolderSettingsSaved: { key: SettingsKey } | undefined;
   IntakeSettingsSaved: undefined;
   ThumbnailClicked: { pdfPath: string; originalName: string };
+  PartsDeleted: { uuids: readonly string[] };
   StartSheetNesting: undefined;
   SheetNestingComplete: SheetNestingResult;
   StickerImagePreview: { imagePath: string; originalName: string; label?: string };

@@ -1,3 +1,4 @@
+import { makeWayForFiles } from '../../../widgets/fileDrop.ts';
 import { coverManagerView } from '../../../widgets/managerView.ts';
 
 export interface AccountMenuParts {
@@ -17,6 +18,7 @@ export class AccountMenu {
   constructor(parts: AccountMenuParts) {
     this.#parts = parts;
     document.getElementById('accountMenuLogout')?.addEventListener('click', () => parts.onLogout());
+    for (const element of [this.#menu, this.#backdrop]) if (element) makeWayForFiles(element, () => this.close());
     document.addEventListener('click', ({ target }) => {
       const inside = [this.#menu, this.#anchor].some((element) => element?.contains(target as Node));
       if (!inside) this.close();

@@ -2,6 +2,7 @@ import { localFileAddress } from '../../../../shared/address.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
+import { emptyStage } from '../../../widgets/emptyStage.ts';
 import { build, html, type Markup } from '../../../widgets/markup.ts';
 import { showFailure } from '../../../widgets/message.ts';
 import { showWorkspaceTab } from '../../../widgets/workspaceTabs.ts';
@@ -20,7 +21,7 @@ const PREVIEW_WIDTH = 800;
 export class MainCanvasMediator extends ScreenMediator {
   async respondToThumbnailClicked({ pdfPath, originalName }: Notifications['ThumbnailClicked']): Promise<void> {
     const file: ShownFile = { path: pdfPath, name: originalName || nameOf(pdfPath), kind: 'pdf' };
-    const size = html`<span class="hint" id="pdf-dimensions">Loading...</span>`;
+    const size = html`<span class="hint" id="pdf-dimensions"></span>`;
     const area = showPreview(file, size, html`<div class="stage" id="pdfCanvasWrap">${t('canvas.pdfLoading')}</div>`);
     if (!area) return;
     const label = area.querySelector('#pdf-dimensions')!;
@@ -54,8 +55,14 @@ export class MainCanvasMediator extends ScreenMediator {
     const stage = showPreview(file, caption, html`<div class="stage"></div>`)?.querySelector('.stage');
     const image = imageOf(localFileAddress(imagePath), name);
     image.style.background = 'none';
-    image.addEventListener('error', () => stage?.replaceChildren('이미지를 찾을 수 없습니다.'));
+    image.addEventListener('error', () => stage?.replaceChildren(failure(t('canvas.imageMissing'))));
     stage?.replaceChildren(image);
+  }
+
+  respondToPartsDeleted({ uuids }: Notifications['PartsDeleted']): void {
+    const area = document.getElementById('tabPdfPreview');
+    const folders = area?.querySelector<HTMLElement>('.stage-head')?.dataset['path']?.split(/[\\/]/) ?? [];
+    if (uuids.some((uuid) => folders.includes(uuid))) area!.replaceChildren(build(emptyStage));
   }
 }
 
@@ -66,7 +73,7 @@ function showPreview(file: ShownFile, facts: Markup, stage: Markup): HTMLElement
   showWorkspaceTab('pdfPreview');
   area.classList.add('active');
   const head = build(html`
-    <div class="stage-head">
+    <div class="stage-head" data-path="${file.path}">
       <span class="cut" title="${file.name}">${file.name}</span>
       ${facts}
       <button type="button" class="icon-btn push" id="previewDownloadBtn" title="${t('canvas.download')}"

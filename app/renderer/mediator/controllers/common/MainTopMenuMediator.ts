@@ -75,6 +75,7 @@ export class MainTopMenuMediator extends ScreenMediator {
   respondToIllustratorStatusChanged(status: Notifications['IllustratorStatusChanged']): void {
     this.#illustratorConnected = status?.connected === true;
     const state = this.#illustratorConnected ? 'connected' : 'disconnected';
+    document.body.classList.toggle('with-illustrator', this.#illustratorConnected);
     showLight('illuStatus', this.#illustratorConnected, { text: t(`illu.${state}`), title: t(`illu.${state}Title`) });
   }
 

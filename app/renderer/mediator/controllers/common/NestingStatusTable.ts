@@ -121,7 +121,8 @@ export class NestingStatusTable {
     if (!count || !body) return;
     const { buttons } = this.#options;
     count.textContent = t('info.totalCount', { count: rows.length });
-    const none = html`<tr><td colspan="${COLUMNS.length + buttons.length}" class="none">${t('info.noData')}</td></tr>`;
+    Object.assign(count.dataset, { i18n: 'info.totalCount', i18nCount: rows.length });
+    const none = html`<tr><td colspan="${COLUMNS.length + buttons.length}" class="none" data-i18n="info.noData">${t('info.noData')}</td></tr>`;
     body.innerHTML = html`${rows.length > 0 ? rows.map((row, index) => this.#line(row, index + 1)) : none}`.text;
   }
 
@@ -131,7 +132,7 @@ export class NestingStatusTable {
     const buttons = this.#options.buttons.map((column) => {
       const { path, exists } = files[column];
       const isEnabled = exists && (column !== 'openAi' || this.#isIllustratorConnected);
-      return html`<td><button type="button" class="link" data-open="${column}" data-path="${exists && path}" ${!isEnabled && 'disabled'}>${t(`info.${column}`)}</button></td>`;
+      return html`<td><button type="button" class="link" data-open="${column}" data-path="${exists && path}" ${!isEnabled && 'disabled'} data-i18n="info.${column}">${t(`info.${column}`)}</button></td>`;
     });
     return html`
       <tr>

@@ -1,3 +1,4 @@
+import { translateFailReason } from '../../../../shared/failReasons.ts';
 import type { QueuedList, QueuedPartRow } from '../../../../shared/jobs.ts';
 import { config } from '../../../../shared/mediator/Config.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
@@ -124,6 +125,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
 
   async #deleteParts(uuids: readonly string[]): Promise<void> {
     if (!(await this.#parts.delete(uuids))) return;
+    this.notification('PartsDeleted', { uuids });
     const selectAll = elementIfThere<HTMLInputElement>('keyringSelectAll');
     if (selectAll) selectAll.checked = false;
     this.#askForList();
@@ -183,7 +185,7 @@ export class ThumbnailMediator extends ScreenMediator implements PartList {
 
   respondToPdfToSvgError({ error }: Notifications['PdfToSvgError']): void {
     this.#drop.stop();
-    this._showDropToast(error || 'PDF→SVG 변환 중 오류가 발생했습니다.', 'error');
+    this._showDropToast(translateFailReason(error), 'error');
   }
 }
 

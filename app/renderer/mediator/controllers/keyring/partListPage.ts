@@ -1,5 +1,5 @@
 import { t } from '../../../i18nRenderer.ts';
-import { logo } from '../../../widgets/logo.ts';
+import { emptyStage } from '../../../widgets/emptyStage.ts';
 import { build, html, Markup } from '../../../widgets/markup.ts';
 import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
@@ -43,7 +43,7 @@ export function partListPage(): Markup {
       </section>
       <section id="nestWorkspace">
         ${workspaceTabs(['pdfPreview', 'thumb.pdfPreview'], ['nestingInfo', 'thumb.nestingInfo'])}
-        <div class="workspace-tab-content active" data-tab="pdfPreview" id="tabPdfPreview"><div class="stage">${logo}</div></div>
+        <div class="workspace-tab-content active" data-tab="pdfPreview" id="tabPdfPreview">${emptyStage}</div>
         <div class="workspace-tab-content" data-tab="nestingInfo" id="tabNestingInfo"></div>
       </section>
     </div>`;

@@ -27,7 +27,7 @@ export function partRow(part: QueuedPartRow, entry: PartQueueEntry): Markup {
         <input class="thumb-quantity-input" type="number" tabindex="-1" min="1" value="${entry.quantity}" aria-label="${t('thumb.qtyLabel')}" ${isFixed && 'disabled'}>
       </div>
       ${deleteButton()}
-      ${state === 'processing' && html`<span class="busy"><i class="ring"></i>변환중...</span>`}
+      ${state === 'processing' && html`<span class="busy"><i class="ring"></i>${t('thumb.converting')}</span>`}
     </div>`;
 }
 

@@ -69,7 +69,7 @@ export class ProductNestMediator extends ScreenMediator {
       const warnings = resultWarnings(result);
       if (warnings.length > 0) showToast(warnings.join(' '), 'error', WARNINGS_MS);
     } else {
-      this.#spinner.say('네스팅된 PDF를 로드하고 있습니다.', 'green');
+      this.#spinner.say(t('nest.loadingResult'), 'green');
       this.#completion.open(result);
     }
     this.#spinner.hide();

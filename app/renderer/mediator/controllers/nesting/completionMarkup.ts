@@ -19,7 +19,7 @@ export function resultCard(): Markup {
         <span class="muted" id="nestPreviewLabel"><i class="ic ic-clock s">⏳</i> ${text('nest.previewLoading')}</span>
         <div class="bar"><i id="nestPreviewBarFill" style="width: 0%"></i></div>
       </div>
-      <p class="hint" data-i18n="nest.illuHint">${t('nest.illuHint')}</p>
+      <p class="hint in-illustrator" data-i18n="nest.illuHint">${t('nest.illuHint')}</p>
     </div>`;
 }
 
@@ -44,7 +44,7 @@ export function completionFooter(): Markup {
         <button type="button" class="btn big primary" id="nestingCompleteConfirm" data-i18n="nest.confirm">${t('nest.confirm')}</button>
       </div>
       <div class="under">
-        ${text('nest.illuHintFooter')}
+        <span class="in-illustrator" data-i18n="nest.illuHintFooter">${t('nest.illuHintFooter')}</span>
         <label class="check"><input type="checkbox" id="nestingSkipConfirm">${text('nest.skipConfirm')}</label>
       </div>
     </footer>`;

@@ -49,7 +49,7 @@ function markupOf({ uuid, fileName, made, isFinished, dieCut, isApplied }: Sheet
       <header>
         <strong class="cut" title="${fileName}">${fileName}</strong>
         <span>${sheet.w}×${sheet.h}mm</span>
-        <b>${t('stickerSheetNest.placedCount', { count: copies })}</b>
+        <b data-i18n="stickerSheetNest.placedCount" data-i18n-count="${copies}">${t('stickerSheetNest.placedCount', { count: copies })}</b>
         ${!isReady && html`<span class="tag warn push" data-i18n="stickerSheetNest.dieCutNotApplied">${t('stickerSheetNest.dieCutNotApplied')}</span>`}
       </header>
       <form novalidate>

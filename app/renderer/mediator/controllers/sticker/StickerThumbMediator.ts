@@ -152,6 +152,7 @@ export class StickerThumbMediator extends ScreenMediator implements PartList {
 
   async #deleteParts(uuids: readonly string[]): Promise<void> {
     if (!(await this.#parts.delete(uuids))) return;
+    this.notification('PartsDeleted', { uuids });
     const selectAll = elementIfThere<HTMLInputElement>('stickerSelectAll');
     if (selectAll) selectAll.checked = false;
     this.#askForList();

@@ -1,5 +1,5 @@
 import { t } from '../../../i18nRenderer.ts';
-import { logo } from '../../../widgets/logo.ts';
+import { emptyStage } from '../../../widgets/emptyStage.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { headerCount } from '../common/headerCount.ts';
@@ -18,7 +18,7 @@ export function stickerListPage(): Markup {
         ${spinnerStrip('stickerProgress')}
       </section>
       <section id="stickerWorkspace">
-        <div class="workspace-tab-content active" data-tab="pdfPreview" id="tabPdfPreview"><div class="stage">${logo}</div></div>
+        <div class="workspace-tab-content active" data-tab="pdfPreview" id="tabPdfPreview">${emptyStage}</div>
       </section>
     </div>`;
 }

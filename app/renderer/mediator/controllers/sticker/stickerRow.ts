@@ -44,7 +44,7 @@ export function stickerRow({ part, entry, size, tab }: StickerRow): Markup {
       ${isDieCut && quantityField(entry)}
       ${isDieCut && html`<span class="sticker-acts">${BUTTONS.filter(({ ofPicture }) => origin !== 'web' || !ofPicture).map(actionButton)}</span>`}
       ${deleteButton()}
-      ${state === 'processing' && html`<span class="busy"><i class="ring"></i>변환중...</span>`}
+      ${state === 'processing' && html`<span class="busy"><i class="ring"></i>${t('thumb.converting')}</span>`}
     </div>`;
 }
 

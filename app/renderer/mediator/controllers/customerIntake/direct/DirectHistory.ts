@@ -2,6 +2,7 @@ import type { DirectBatchRow } from '../../../../../shared/intake/directIntake.t
 import { localStamp } from '../../../../../shared/intake/remoteRows.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { Dialog } from '../../../../widgets/Dialog.ts';
+import { makeWayForFiles } from '../../../../widgets/fileDrop.ts';
 import { html, type Markup } from '../../../../widgets/markup.ts';
 import { type HistoryPiece, historyParts } from './historyPieces.ts';
 
@@ -59,6 +60,7 @@ export class DirectHistory {
       buttons: html`<button type="button" class="btn" data-close>${t('intakeDirect.history.close')}</button>`,
       closesOutside: true,
     });
+    makeWayForFiles(dialog.element, () => dialog.close());
     dialog.element.addEventListener('click', ({ target }) => {
       const button = (target as HTMLElement).closest<HTMLElement>('[data-does]');
       const id = button?.closest('tr')?.dataset['id'];

@@ -191,7 +191,7 @@ export class CustomerIntakeMediator extends ScreenMediator {
 
   async #chooseFolder(step: 'save' | 'copy', field: 'savePath' | 'printCopyPath'): Promise<boolean> {
     delete this.#errors[step];
-    const folder = await window.qk.invoke('fs:openDialog');
+    const folder = await window.qk.invoke('fs:openDialog', t(`intake.start.${step}Name`));
     return folder ? this.#save(step, { [field]: folder }) : false;
   }
 

@@ -94,6 +94,7 @@ function cardMarkup(): Markup {
           html` <small data-i18n="intake.start.optional"></small>`,
         )}
       </ol>
+      <p data-i18n="intake.start.withoutLogin"></p>
     </div>`;
 }
 

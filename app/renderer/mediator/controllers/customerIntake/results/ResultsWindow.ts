@@ -4,6 +4,7 @@ import type { IntakeResultDetail, IntakeResultJob } from '../../../../../shared/
 import type { IntakeRowRef } from '../../../../../shared/intake/orderRow.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { Dialog } from '../../../../widgets/Dialog.ts';
+import { makeWayForFiles } from '../../../../widgets/fileDrop.ts';
 import { html } from '../../../../widgets/markup.ts';
 import { fileRows } from './fileRows.ts';
 import { ResultList } from './ResultList.ts';
@@ -57,6 +58,7 @@ export class ResultsWindow {
       closesOutside: true,
       onClose: () => this.#endReload(),
     });
+    makeWayForFiles(this.#dialog.element, () => this.#dialog.close());
     this.#list = new ResultList(this.#part('.result-list'));
     if (wasOpen) this.#show();
   }

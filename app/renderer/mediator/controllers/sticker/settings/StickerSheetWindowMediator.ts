@@ -76,8 +76,7 @@ export class StickerSheetWindowMediator extends StickerWindowMediator<typeof sti
       (side) => html`<label class="line"><span>${t(`stickerSheetSettings.margin${side}`)}</span>
         <input class="field" type="number" min="0" step="0.5" id="${this.pages.ids[`margin${side}`]}"></label>`,
     );
-    // The same in every language.
-    const hint = 'Left 입력 시 Right, Top 입력 시 Bottom이 자동으로 같은 값으로 설정됩니다.';
-    return stack(html`<div class="margins">${fields}</div>`, html`<p class="hint" lang="ko">${hint}</p>`);
+    const hint = t('stickerSheetSettings.marginHint');
+    return stack(html`<div class="margins">${fields}</div>`, html`<p class="hint">${hint}</p>`);
   }
 }
