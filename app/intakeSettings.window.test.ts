@@ -49,7 +49,17 @@ it('leads to what is missing, and creates a folder only when it is told to', asy
   await shows('.toast', 'Please select a customer save path');
   expect(await focused()).toBe('stgIntakeSavePath');
 
-  await type('stgIntakeSavePath', folder('customers'));
+  await type('stgIntakeSavePath', 'customers');
+  await click('#stgIntakeSave');
+  await shows(
+    '.toast',
+    'The customer save path has to start with a drive (C:\\…) or a network share (\\\\server\\…) — please choose the folder again',
+  );
+  await type('stgIntakeSavePath', join(recordFile, 'customers'));
+  await click('#stgIntakeSave');
+  await shows('.toast', 'The customer save path is not a folder');
+
+  await type('stgIntakeSavePath', `"${folder('customers')}"`);
   await click('#stgIntakeSave');
   await soon(async () => expect(await focused()).toBe('stgIntakePrintCopyPath')); // Not absolute on this system.
   expect(await text('.toast')).toContain('Enter the print copy path starting with a drive');

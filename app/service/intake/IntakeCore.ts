@@ -69,7 +69,10 @@ export class IntakeCore {
 
   /** For whoever must not take a record that can't be read for a moment for one that switches things off. */
   async readSettings(): Promise<CustomerIntakeSettings> {
-    return valuesOf(customerIntakeFields, await serviceRegistry.get('settings')?.loadSettings('customer_intake'));
+    const record = await serviceRegistry.get('settings')?.loadSettings('customer_intake');
+    const { savePath, ...settings } = valuesOf(customerIntakeFields, record);
+    // Any path could be saved once. The engine works in another folder: there, a part of a path leads elsewhere.
+    return { savePath: savePath && resolve(savePath), ...settings };
   }
 
   /** By which the web service knows this installation; null as long as there is none that it accepts. */

@@ -1,4 +1,4 @@
-import { choice, type Field, flag, text, type ValuesOf } from './fields.ts';
+import { choice, type Field, flag, folder, text, type ValuesOf } from './fields.ts';
 
 const levels = ['info', 'caution', 'off'] as const;
 
@@ -8,7 +8,7 @@ const levels = ['info', 'caution', 'off'] as const;
  */
 export const customerIntakeFields = {
   /** Below it lie the customers' folders. */
-  savePath: text(''),
+  savePath: folder(),
   /** Whose name and number an order's folders and files carry. */
   nameBasis: choice(['buyer', 'recipient'], 'buyer'),
   /** The customer's name before that of the file, or behind it. */
@@ -41,11 +41,11 @@ export const customerIntakeFields = {
   type3Rgb: flag(true),
 
   /** Empty: no print copies are made. */
-  printCopyPath: text(''),
+  printCopyPath: folder(),
   /** Print copies get pages of a standard size. */
   printNormalize: flag(false),
   imposeSend: flag(false),
-  imposePath: text(''),
+  imposePath: folder(),
   /** For files of which no product is known. */
   imposeDefaultKind: choice(['none', 'perfect', 'saddle', 'spring', 'single'], 'none'),
 
@@ -57,7 +57,7 @@ export const customerIntakeFields = {
     read: (stored) => (typeof stored === 'boolean' ? stored : null),
     parse: Boolean,
   } satisfies Field<boolean | null> as Field<boolean | null>,
-  outlinePath: text(''),
+  outlinePath: folder(),
   /** Threads that compare pages, 1 to 6. No window shows it: it is for a computer that can't bear what is usual. */
   outlineGateWorkers: {
     default: 'auto',

@@ -104,6 +104,16 @@ export function text(otherwise: string, control?: Control): Field<string> {
   };
 }
 
+/** The path of a folder. Windows copies paths with quotes around them. */
+export function folder(): Field<string> {
+  const clean = (given: unknown) =>
+    String(given ?? '')
+      .trim()
+      .replace(/^"(.*)"$/, '$1')
+      .trim();
+  return { default: '', read: clean, parse: clean };
+}
+
 export function choice<Value extends string>(
   values: readonly Value[],
   otherwise: NoInfer<Value>,

@@ -1,4 +1,4 @@
-import { join, relative } from 'node:path';
+import { join, relative, resolve } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
 import { intakeFolderRef, intakeRowOrder } from '../../../shared/intake/orderInfo.ts';
@@ -53,6 +53,11 @@ describe('a received file goes into', () => {
     expect(await folders.resolveIntakeDir()).toBeNull();
     stage.bus.addObserver('GetHotFolder', null, () => ({ path: '/drop' })); // As older records have it.
     expect(await folders.resolveIntakeDir()).toBe('/drop');
+  });
+
+  test('a folder that has its whole path, though only a part of it is saved', async () => {
+    await stage.set({ savePath: 'customers' });
+    expect(await folders.resolveIntakeDir()).toBe(resolve('customers'));
   });
 });
 

@@ -12,7 +12,15 @@ import { loadRecord, notify } from '../../common/settingsWindow.ts';
 import { askAboutFolder } from '../askAboutFolder.ts';
 import { showDependentFields } from './dependentFields.ts';
 import { type ExportFolder, findFault } from './exportFolders.ts';
-import { FIELD_IDS, formOf, holdsOriginals, type IntakeForm, isValidRetentionDays, recordOf } from './intakeForm.ts';
+import {
+  FIELD_IDS,
+  foldersOf,
+  formOf,
+  holdsOriginals,
+  type IntakeForm,
+  isValidRetentionDays,
+  recordOf,
+} from './intakeForm.ts';
 import { intakePages, wayOfFiles } from './intakePages.ts';
 
 const FOLDER_FIELDS = { printCopy: 'printCopyPath', impose: 'imposePath', outline: 'outlinePath' } as const;
@@ -127,12 +135,9 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
   }
 
   async #canBeSaved(form: IntakeForm): Promise<boolean> {
-    const folders = {
-      savePath: form.savePath.trim(),
-      printCopyPath: form.printCopyPath.trim(),
-      imposePath: form.imposePath.trim(),
-    };
+    const { outlinePath: dir, ...folders } = foldersOf(form);
     if (!folders.savePath) return this.#refuse('savePath', t('intakeSettings.pathRequired'));
+    if (!(await this.#canReceive(form, folders.savePath))) return false;
     if (holdsOriginals(form) && !isValidRetentionDays(form.discardRetentionDays))
       return this.#refuse('discardRetentionDays', t('intakeSettings.retentionDaysInvalid'));
     if (folders.printCopyPath && !(await this.#canBeUsed(form, 'printCopy'))) return false;
@@ -144,7 +149,6 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
     if (this.#loaded?.outlineCopy !== true && !(await this.#outlineSupport))
       return this.#refuse('outlineCopy', t('intakeSettings.outlineUnsupported'));
     if (!form.outlineSeparate) return true;
-    const dir = form.outlinePath.trim();
     if (!dir) return this.#refuse('outlinePath', t('intakeSettings.outlinePathRequired'));
     const found = await window.qk
       .invoke('intake:outlinePath:check', { dir, ...folders })
@@ -152,9 +156,18 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
     return this.#canBeUsed(form, 'outline', found);
   }
 
+  /** What is received makes its folder by itself, so that may be missing, or out of reach for now. */
+  async #canReceive(form: IntakeForm, path: string): Promise<boolean> {
+    const found = await askAboutFolder('intake:printCopyPath:check', path);
+    const isFile = found.status === 'not_dir' || (found.status === 'error' && found.error === 'not_dir');
+    if (!isFile && found.status !== 'not_absolute') return true;
+    if (!this.#isStillWanted(form)) return false;
+    return this.#refuse('savePath', t(`intakeSettings.savePath${isFile ? 'NotDir' : 'NotAbsolute'}`));
+  }
+
   async #canBeUsed(form: IntakeForm, folder: ExportFolder, checked?: OutlinePathStatus): Promise<boolean> {
     const field = FOLDER_FIELDS[folder];
-    const path = form[field].trim();
+    const path = foldersOf(form)[field];
     const found = checked ?? (await askAboutFolder('intake:printCopyPath:check', path));
     if (found.status === 'ok') return true;
     if (!this.#isStillWanted(form)) return false;

@@ -4,6 +4,8 @@ import { formOf, type IntakeForm, isValidRetentionDays, recordOf } from './intak
 
 it.each<[typed: Partial<IntakeForm>, stored: CustomerIntakeRecord, saved: CustomerIntakeRecord]>([
   [{ savePath: ' /customers ' }, {}, { type: 'customer_intake', savePath: '/customers', cropmarks: false }],
+  // As Windows copies a path.
+  [{ printCopyPath: ' "C:\\rip hot" ' }, {}, { printCopyPath: 'C:\\rip hot' }],
   // What others write, and what no field shows.
   [{}, { directFolderName: '직접 접수', outlineGateWorkers: 3, later: 1 }, { directFolderName: '직접 접수', later: 1 }],
   // Days that don't count don't change.

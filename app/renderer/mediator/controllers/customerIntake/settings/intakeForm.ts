@@ -27,6 +27,12 @@ export function formOf(record: CustomerIntakeRecord | null): IntakeForm {
   return formContent(fields, { ...values, outlineSeparate: outlineSeparateOf(values) });
 }
 
+/** The paths as they will be saved. */
+export function foldersOf(form: IntakeForm) {
+  const { savePath, printCopyPath, imposePath, outlinePath } = parsedForm(fields, form);
+  return { savePath, printCopyPath, imposePath, outlinePath };
+}
+
 /** The record to save: what the window shows, over whatever others have written into the stored one. */
 export function recordOf(
   form: IntakeForm,
