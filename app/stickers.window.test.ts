@@ -31,6 +31,7 @@ beforeAll(async () => {
       height: 200,
       targetSizeMm: 40,
       dieCutSpotName: 'Die Cut',
+      kissCutEnabled: true,
     },
     sticker_sheet_nesting_options: { outputPath: inUserData('sheets'), width: 300, height: 200 },
   });
@@ -50,10 +51,18 @@ const filesBelow = (folder: string, ending: string) =>
 const openPdf = (path: string) =>
   mupdf.Document.openDocument(readFileSync(path), 'application/pdf') as mupdf.PDFDocument;
 
-/** The shapes on the latest sheet of one sticker, each by the colour in its middle: a register mark has none there. */
-function shapesOnSheet(): string[] {
+/** The latest sheet of one sticker. */
+function openSheet() {
   const [latest] = filesBelow(inUserData('sheets'), 'nested.pdf').sort().reverse();
-  const pdf = openPdf(inUserData('sheets', latest!));
+  return openPdf(inUserData('sheets', latest!));
+}
+
+const linesOnSheet = (ink: string) =>
+  new CutLineFinder([ink]).readPage(openSheet().loadPage(0) as mupdf.PDFPage).lines.length;
+
+/** The shapes on it, each by the colour in its middle: a register mark has none there. */
+function shapesOnSheet(): string[] {
+  const pdf = openSheet();
   const colorAt = colorsOf(pdf);
   return readSilhouette(pdf.loadPage(0), 150).map((outline) => {
     const ring = toRing(outline, 1);
@@ -183,13 +192,33 @@ it('gives a sticker a rectangle as its die-cut, larger and smaller, but never to
     await shows(`${card} header`, `disc.PNG 300×200mm Placed ${copies}`);
     expect(await run(`document.querySelector('${card} [name=height]').value`)).toBe(String(width));
   }
+  // The card tells of the kiss cut only where the sheet has it.
+  expect([linesOnSheet('PerfCutContour'), await text(`${card} form`)]).toEqual([
+    0,
+    expect.not.stringContaining('Kiss'),
+  ]);
+  const wantKissCut = (isWanted: boolean) =>
+    run(`window.qk.invoke('settings:load', 'sticker_sheet_nesting_options').then((record) =>
+      window.qk.invoke('settings:save', 'sticker_sheet_nesting_options', { ...record, kissCutEnabled: ${isWanted} }))`);
+  await wantKissCut(true);
+  await cut(50);
+  await shows(`${card} form`, expect.stringMatching(/Kiss-cut size 44(\.\d+)? × 44(\.\d+)? mm/));
+  expect(linesOnSheet('PerfCutContour')).toBe(15);
+  await wantKissCut(false);
+
   await cut(46);
   await shows('#stickerSheetMessage p', expect.stringContaining('at least 1 mm larger than the sticker'));
   await application.press('Enter');
 });
 
 it('shows the sticker sheets of web orders in their own tab alone, and places their pages in turn', async () => {
-  const page = (color: string) => ({ size: [100, 60] as [number, number], content: `${color} rg 0 0 100 60 re f` });
+  const inks = ['CutContour', 'PerfCutContour'];
+  const lines = '/CutContour CS 1 SCN 2 2 96 56 re S /PerfCutContour CS 1 SCN 6 6 88 48 re S';
+  const page = (color: string) => ({
+    size: [100, 60] as [number, number],
+    content: `${color} rg 0 0 100 60 re f ${lines}`,
+    inks,
+  });
   makePdf(inUserData('drop', 'order.pdf'), page('1 0 0'), page('0 1 0'), page('0 0 1'));
   await appears(row('order.pdf'));
   const uuid = await run(`document.querySelector('${row('order.pdf')}').dataset.uuid`);
@@ -210,5 +239,7 @@ it('shows the sticker sheets of web orders in their own tab alone, and places th
   const third = copiesOf('blue'); // The last page: it may have one copy less.
   expect(third).toBeGreaterThan(10);
   expect([copiesOf('red') - third, copiesOf('green') - third]).toEqual([1, 1]);
-  expect(await text(`${card} header b`)).toBe(`Placed ${shapes.length - 4}`);
+  const copies = shapes.length - 4;
+  expect(await text(`${card} header b`)).toBe(`Placed ${copies}`);
+  expect(inks.map((ink) => linesOnSheet(ink))).toEqual([copies, copies]);
 });

@@ -18,4 +18,10 @@ it('gives the engine names, mode and profile of a sticker product', async () => 
   expect(
     await stickerProductionOptions(null, 'stickerSheet', { resolveVerifiedProfile, includeKiss: false }),
   ).toMatchObject({ include_kiss: false, output_profile: null, cut_mode: 'spot' });
+  // Saved while no kiss cut was wanted. A finished PDF may bring one along, which must not cut through.
+  const alike = { dieCutSpotName: 'PerfCutContour', kissCutSpotName: 'PerfCutContour' };
+  expect(await stickerProductionOptions(alike, 'stickerSheet', { resolveVerifiedProfile })).toMatchObject({
+    die_name: 'PerfCutContour',
+    kiss_name: 'CutContour',
+  });
 });

@@ -1,6 +1,8 @@
 import {
   type CutMode,
   cutOutputModeOf,
+  DEFAULT_DIE_CUT_NAME,
+  DEFAULT_KISS_CUT_NAME,
   layerName,
   resolveCutNames,
   type StickerSettings,
@@ -10,6 +12,7 @@ import { serviceMediator } from '../base/ServiceMediator.ts';
 /** The PDF of a sticker nesting that is printed and cut; it lies beside `nested.pdf`. */
 export const PRODUCTION_PDF_NAME = 'nested_production.pdf';
 
+const OTHER_KISS_CUT_NAMES = [DEFAULT_KISS_CUT_NAME, DEFAULT_DIE_CUT_NAME];
 const REGISTER_LAYER_INDEX = 0;
 const IMAGE_LAYER_INDEX = 3;
 
@@ -55,7 +58,8 @@ export async function stickerProductionOptions(
   const { die, kiss } = resolveCutNames(ns);
   return {
     die_name: die,
-    kiss_name: kiss,
+    // Records may have both under one name, as long as no kiss cut was wanted: it would cut through.
+    kiss_name: kiss === die ? OTHER_KISS_CUT_NAMES.find((name) => name !== die)! : kiss,
     cut_mode: cutOutputModeOf(ns),
     include_kiss: includeKiss,
     layer_names: productionLayerNames(ns),

@@ -40,6 +40,8 @@ export interface SheetPdfOrder {
   sheetH: number;
   registerMark?: RegisterMark | null;
   whiteUnder?: WhiteUnder | null;
+  /** The items bring their cut lines along: all of them stay, whatever the settings say of new ones. */
+  isFinished?: boolean;
   /** Product whose output profile goes into the PDF. */
   outputProfile?: string;
 }

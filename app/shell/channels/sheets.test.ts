@@ -50,17 +50,20 @@ it('gives the number back when the sheet fails', async () => {
   });
 });
 
-it('cuts a sheet of stickers as the user has set it', async () => {
-  const saved = { kissCutEnabled: true, dieCutSpotName: 'Die' };
+it.each([
+  ['as the user has set it', { kissCutEnabled: true }, {}, true],
+  ['without a kiss cut', {}, {}, false],
+  ['as they came, where they are finished', {}, { isFinished: true }, true],
+])('cuts a sheet of stickers %s', async (_, record, stickers, include_kiss) => {
+  const saved = { ...record, dieCutSpotName: 'Die' };
   services.settings = { loadSettings: async () => saved } as never;
   const outputDir = mkdtempSync(join(runtime().userDataDir, 'stickers-'));
   answer = { ok: true };
-  const { output } = (await ask('sheet:createNestPdf', { ...order, outputDir, outputProfile: 'stickerSheet' })) as {
-    output: string;
-  };
+  const sheet = { ...order, ...stickers, outputDir, outputProfile: 'stickerSheet' };
+  const { output } = (await ask('sheet:createNestPdf', sheet)) as { output: string };
   const { output_profile, production } = JSON.parse(readFileSync(output, 'utf8'));
   expect(output_profile).toBeNull();
-  expect(production).toMatchObject({ die_name: 'Die', include_kiss: true, title: 'Moxtrel sticker (sheet)' });
+  expect(production).toMatchObject({ die_name: 'Die', include_kiss, title: 'Moxtrel sticker (sheet)' });
   expect(production).not.toHaveProperty('output_profile');
 });
 

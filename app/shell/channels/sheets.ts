@@ -42,7 +42,7 @@ async function createSheetPdf(shell: ShellContext, order: SheetPdfOrder) {
   const profile = order.outputProfile && {
     output_profile: (await outputProfiles?.resolveVerifiedProfile(order.outputProfile)) ?? null,
   };
-  const production = order.outputProfile === 'stickerSheet' && { production: await stickerProduction(shell) };
+  const production = order.outputProfile === 'stickerSheet' && { production: await stickerProduction(shell, order) };
 
   await makeFolder(order.outputDir);
   const outputPath = order.outputFileName
@@ -67,11 +67,11 @@ async function createSheetPdf(shell: ShellContext, order: SheetPdfOrder) {
 }
 
 /** How the user's sticker sheets are cut. Their press is named with the sheet itself. */
-async function stickerProduction(shell: ShellContext): Promise<StickerProductionPdf> {
+async function stickerProduction(shell: ShellContext, { isFinished }: SheetPdfOrder): Promise<StickerProductionPdf> {
   const settings = await shell.waitForSettingsService();
   const options = await settings.loadSettings('sticker_sheet_nesting_options').catch(() => null);
   const { output_profile: _, ...production } = await stickerProductionOptions(options, 'stickerSheet', {
-    includeKiss: options?.['kissCutEnabled'] === true,
+    includeKiss: isFinished === true || options?.['kissCutEnabled'] === true,
     title: 'Moxtrel sticker (sheet)',
     resolveVerifiedProfile: async () => null,
   });

@@ -58,13 +58,17 @@ export async function makeStickerSheet(sticker: StickerForSheet, dieCut?: Size):
     sheetH: sheet.h,
     outputProfile: 'stickerSheet',
     registerMark: registerMarkOf(options),
+    isFinished: isFinished(sticker),
     whiteUnder: isFinished(sticker) ? { enabled: false } : whiteUnderOf(options, record.whiteUnderSpotName),
   });
   if (!answer.ok) {
     const error = answer.error ? translateFailReason(answer.error) : t('stickerSheetNest.unknownError');
     throw new NoStickerSheet(t('stickerSheetNest.pdfCreateFailed', { error }));
   }
-  const known = knownSizes(await readTicket(sticker.folderPath), pdf.size);
+  const ticket = await readTicket(sticker.folderPath);
+  // A new die-cut comes with a new kiss cut.
+  const kissCutOffset = dieCut ? options.kissCutOffset : ticket.kissCutOffset;
+  const known = knownSizes({ ...ticket, kissCutOffset: options.kissCutEnabled ? kissCutOffset : null }, pdf.size);
   return { pdfPath: answer.output, sheet, copies: copies.length, size: pdf.size, ...known };
 }
 
