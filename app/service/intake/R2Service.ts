@@ -113,7 +113,7 @@ export class R2Service
       'intake',
       async () => {
         await this.#tidyUp();
-        await this.#left.goOn();
+        await this.#goOn();
         return this.#downloads.checkPending();
       },
       core.logger,
@@ -134,7 +134,7 @@ export class R2Service
     await this.#direct.start().catch((error) => {
       this.logger.warn('[R2Service] 직접 접수 시작 점검 실패:', messageOf(error));
     });
-    void this.#left.goOn();
+    void this.#goOn();
     this.#deliveries.start();
     void this.#outlines.start();
     this.#holdingCleanup.start();
@@ -166,6 +166,12 @@ export class R2Service
       await this.#orders.start();
     })();
     return this.#tidied;
+  }
+
+  /** A file that is taken up again asks for its cover sheet by itself. */
+  async #goOn(): Promise<void> {
+    await this.#left.goOn();
+    await this.#coverSheets.goOn();
   }
 
   async #fetchMissed(): Promise<void> {

@@ -114,8 +114,6 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
   const submissions: Submission[] = [];
   /** How often each may be there more: once for each time the application was killed before it knew that it has it. */
   const copies = new Map<Submission, number>();
-  /** What was to be done to their files may have been interrupted. */
-  const storedBefore = new Set<Submission>();
   for (const least of [5, 35, 60, 100]) {
     for (let missed = 0; missed < 12; missed++) submissions.push(submit());
     for (const status of [503, 429, 500]) web.answerNext('intake_status', status);
@@ -135,11 +133,9 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
     await endApplication('SIGKILL');
     const there = files();
     for (const submission of submissions) {
-      if (isDone(submission)) storedBefore.add(submission);
       const isNew = there.has(copyOf(submission, copies.get(submission) ?? 0));
       if (!isNew || isDone(submission)) continue;
       copies.set(submission, (copies.get(submission) ?? 0) + 1);
-      storedBefore.add(submission);
     }
   }
 
@@ -167,9 +163,5 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
   await endApplication('SIGTERM');
   const intake = new R2Service({ serviceMediator: new ServiceMediator() }, () => undefined);
   const results = await intake.getIntakeResultSummaries(submissions.map(({ announcement }) => intakeRow(announcement)));
-  for (const [index, { status }] of results.entries()) {
-    expect(status, submissions[index]!.path).toMatch(
-      storedBefore.has(submissions[index]!) ? /done|interrupted/ : 'done',
-    );
-  }
+  for (const [index, { status }] of results.entries()) expect(status, submissions[index]!.path).toBe('done');
 }, 300_000);

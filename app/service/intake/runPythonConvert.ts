@@ -1,5 +1,6 @@
 import type { EngineCommandName, EngineCommands, EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
+import { EngineEnded } from '../engine/EngineEnded.ts';
 import { runEngine } from '../engine/runEngine.ts';
 
 export type ConvertAnswer<Name extends EngineCommandName> = { ok: boolean; error?: string } & Partial<
@@ -8,7 +9,8 @@ export type ConvertAnswer<Name extends EngineCommandName> = { ok: boolean; error
 
 /**
  * Runs a short command in the engine that is running already; what may take minutes goes through `runSeparateEngine`. Answers
- * what the engine said of it last, a failure too. An engine that said nothing is judged by how it ended.
+ * what the engine said of it last, a failure too. An engine that said nothing is judged by how it ended. When the
+ * application closes in the middle of it, nobody hears of it again.
  */
 export async function runPythonConvert<Name extends EngineCommandName>(
   payload: { type: Name } & EngineCommands[Name]['payload'],
@@ -20,8 +22,11 @@ export async function runPythonConvert<Name extends EngineCommandName>(
     if (typeof message.ok === 'boolean') answer = message;
   };
   let end: EngineMessage = { ok: true };
-  await runEngine({ payload: payload as unknown as EnginePayload, label, timeout, onMessage }).catch((error) => {
+  try {
+    await runEngine({ payload: payload as unknown as EnginePayload, label, timeout, onMessage });
+  } catch (error) {
+    if (error instanceof EngineEnded && error.onPurpose) return new Promise(() => undefined);
     end = { ok: false, error: messageOf(error) };
-  });
+  }
   return (answer ?? end) as unknown as ConvertAnswer<Name>;
 }

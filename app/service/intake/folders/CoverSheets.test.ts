@@ -1,9 +1,12 @@
-import { readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makePdf } from '../../../../engine/testing/makePdf.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import { isUnderWay } from '../../../shared/intake/outcomes.ts';
+import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
+import { runtime } from '../../base/runtime.ts';
+import { IntakeCore } from '../IntakeCore.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { changeFolderLines, readFolderLines } from '../records/folderLines.ts';
 import { runPythonConvert } from '../runPythonConvert.ts';
@@ -36,11 +39,12 @@ beforeEach(async () => {
   vi.mocked(runPythonConvert).mockReset();
 });
 
-function ask(customer: string): Promise<void> {
+function ask(customer: string, fileKey = `key ${customer}`): Promise<void> {
   const folder = join(stage.base, customer);
   const intake = intakeFolderRef('', '2026-11-05 05:30:00', null, customer);
-  const ref = { fileKey: `key ${customer}`, file: 'a.pdf', folder, intake, contentCode: null, origName: 'a.pdf' };
-  return sheets.request({ targetDir: folder, id: null, order: {}, clientLabel: customer, ref });
+  const ref = { fileKey, file: 'a.pdf', folder, intake, contentCode: customer, origName: 'a.pdf' };
+  const policy = { baseDir: stage.base } as OriginalsPolicy;
+  return sheets.request({ targetDir: folder, id: null, order: {}, clientLabel: customer, ref, policy });
 }
 
 const jobs = () => stage.core.jobs.snapshot().jobs;
@@ -140,4 +144,44 @@ test('a file that is put aside while the engine reads still counts, and a failur
     ['failed', 'no font'],
   ]);
   expect(readdirSync(inFolder('Kim'))).toContain('도비라_Kim.pdf');
+});
+
+test('a sheet that waited when the application ended is made after the next start, and stands with its file', async () => {
+  engineAnswers(draw);
+  const folder = join(stage.base, 'Han');
+  stage.put({ 'Han/a_1p.pdf': '' });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const intake = intakeFolderRef('', '', null, 'Han');
+  const file = stage.core.jobs.add('download', { file: 'a_1p.pdf', folder, intake, contentCode: 'Han' });
+  stage.core.jobs.finish(file, 'done');
+  await ask('Han', file);
+  await stage.core.results.save('Han');
+  vi.useRealTimers(); // What it was waiting for never comes.
+
+  const next = new IntakeCore({ serviceMediator: stage.bus, logger: console });
+  await new CoverSheets(next).goOn();
+  await vi.waitFor(() => expect(runs()).toEqual(['Han: a_1p.pdf']), { timeout: 5000 });
+  await vi.waitFor(async () => {
+    const { files } = (await next.results.load('Han'))!;
+    expect(Object.keys(files)).toEqual(['a_1p.pdf']);
+    expect(files['a_1p.pdf']?.jobs).toMatchObject({ download: { state: 'done' }, doubira: { state: 'done' } });
+  });
+  await new CoverSheets(next).goOn();
+  expect(existsSync(join(runtime().userDataDir, 'intake-cover-sheets.json'))).toBe(false);
+});
+
+test('a sheet for which the disk has no room is made when there is some again', async () => {
+  stage.put({ 'Kim/a.pdf': '', 'Lee/a.pdf': '' });
+  engineAnswers(({ title }) => ({ ok: false, error: title === 'Kim' ? 'ENOSPC: no space left on device' : 'no font' }));
+  for (const customer of ['Kim', 'Lee']) await ask(customer);
+  await allMade();
+  expect(jobs().map(({ state }) => state)).toEqual(['failed', 'failed']);
+
+  engineAnswers(draw);
+  await sheets.goOn();
+  await vi.waitFor(() => expect(jobs().map(({ state }) => state)).toEqual(['failed', 'failed', 'done']), {
+    timeout: 5000,
+  });
+  await sheets.goOn();
+  expect(runs()).toEqual(['Kim: a.pdf', 'Lee: a.pdf', 'Kim: a.pdf']);
 });

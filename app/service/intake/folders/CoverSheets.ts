@@ -9,42 +9,55 @@ import {
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { doubiraFileName } from '../../../shared/intake/madeNames.ts';
 import { isUnderWay } from '../../../shared/intake/outcomes.ts';
-import type { IntakeFileRef } from '../../../shared/intake/receivedFile.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
+import { isFolder } from '../../base/files.ts';
+import { freeBytes } from '../freeBytes.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { recordIntakeDoubiraLine } from '../records/folderLines.ts';
 import type { ReceivedFile } from '../steps.ts';
+import { CoverSheetList, type CoverSheetOrder } from './CoverSheetList.ts';
 import { doubiraInputs } from './doubiraInputs.ts';
 import { drawCoverSheet } from './drawCoverSheet.ts';
 
 /** Files of a submission are announced one by one: a sheet is made when no more have come for that long. */
 const SETTLE_MS = 2000;
 
-type FileOfFolder = Pick<ReceivedFile, 'targetDir' | 'id' | 'order' | 'clientLabel' | 'ref'>;
+/** Larger than any sheet: with less than that on the drive, none is tried again. */
+const ROOM_BYTES = 1024 ** 2;
 
-interface CoverSheetOrder {
-  folder: string;
-  title: string;
-  fileName: string;
-  ref: IntakeFileRef;
-}
+type FileOfFolder = Pick<ReceivedFile, 'targetDir' | 'id' | 'order' | 'clientLabel' | 'ref' | 'policy'>;
 
 /** One cover sheet for each customer's folder, in the size of most of its pages. */
 export class CoverSheets {
   readonly #waiting = new Map<string, { timer: NodeJS.Timeout; jobId: string | null }>();
   readonly #making = new SerialQueue();
+  readonly #list: CoverSheetList;
 
-  constructor(private readonly core: IntakeCore) {}
+  constructor(private readonly core: IntakeCore) {
+    this.#list = new CoverSheetList(core);
+  }
 
   /**
    * To be called whenever a file has come, has been unpacked or has failed to come. Files that were put in by hand get no
    * sheet.
    */
-  async request({ targetDir, id, order: facts, clientLabel, ref }: FileOfFolder): Promise<void> {
+  async request({ targetDir, id, order: facts, clientLabel, ref, policy }: FileOfFolder): Promise<void> {
     if (isDirectIntake(ref.intake)) return;
-    const order = { folder: targetDir, ref, ...intakeDoubiraText(id, facts, clientLabel) };
+    const { baseDir } = policy;
+    const order = { folder: targetDir, baseDir, ref, ...intakeDoubiraText(id, facts, clientLabel) };
     const { doubira } = await this.core.settings();
     this.#wait(order, doubira ? this.#addJob(order) : null);
+    if (doubira) await this.#list.add(order);
+  }
+
+  /** Makes the sheets that an earlier run has left, and those for which the disk had no room, as soon as it can. */
+  async goOn(): Promise<void> {
+    for (const order of await this.#list.all()) {
+      const { folder, baseDir } = order;
+      if (this.#waiting.has(folder) || !(await isFolder(baseDir))) continue; // It may be a share that is not connected yet.
+      const free = await freeBytes(baseDir);
+      if (free === null || free > ROOM_BYTES) this.#wait(order, null);
+    }
   }
 
   /** The last request of a folder takes the place of those before it. */
@@ -60,20 +73,36 @@ export class CoverSheets {
   }
 
   async #make(order: CoverSheetOrder, queued: string | null): Promise<void> {
-    const { jobs, logger } = this.core;
-    const { folder, fileName } = order;
+    const { jobs } = this.core;
+    const { folder } = order;
     const isOn = (await this.core.settings()).doubira;
     const isComing = isOn && this.#isComing(folder);
     if (!isOn || isComing) {
       if (queued) jobs.drop(queued);
       // The last file decides on the size too, whether it comes or fails.
       if (isComing && !this.#waiting.has(folder)) this.#wait(order, null);
-      return;
+      return this.#forget(folder);
     }
     const jobId = queued ?? this.#addJob(order);
+    const hadRoom = await this.#tryToMake(order, jobId);
+    if (hadRoom) await this.#forget(folder);
+  }
+
+  /** A folder that has got another file since gets its sheet for that one. */
+  async #forget(folder: string): Promise<void> {
+    if (!this.#waiting.has(folder)) await this.#list.remove(folder);
+  }
+
+  /** False: it has to wait until there is room on the disk. */
+  async #tryToMake(order: CoverSheetOrder, jobId: string): Promise<boolean> {
+    const { jobs, logger } = this.core;
+    const { folder, fileName } = order;
     try {
       const sheet = await this.#makeInFolder(order, jobId);
-      if (!sheet) return jobs.drop(jobId);
+      if (!sheet) {
+        jobs.drop(jobId);
+        return true;
+      }
       const { skipped, page_size_pt, size_source: size } = sheet;
       logger.log(`[R2Service] 도비라 ${skipped ? '이미 있음' : '생성'}:`, { folder, fileName, page_size_pt, size });
       if (size && !skipped) await this.#noteSize(folder, size);
@@ -82,9 +111,12 @@ export class CoverSheets {
         ...(skipped && { code: 'exists' }),
         ...(size?.choice && { size: mmText(size.choice.mm), sizeRule: size.choice.rule ?? null }),
       });
+      return true;
     } catch (error) {
-      logger.warn('[R2Service] 도비라 생성 실패(원본 다운로드는 정상):', folder, messageOf(error));
-      jobs.finish(jobId, 'failed', { reason: messageOf(error) });
+      const reason = messageOf(error);
+      logger.warn('[R2Service] 도비라 생성 실패(원본 다운로드는 정상):', folder, reason);
+      jobs.finish(jobId, 'failed', { reason });
+      return !/ENOSPC|EDQUOT/.test(reason);
     }
   }
 

@@ -98,6 +98,30 @@ test('what the last run left unfinished is interrupted, and goes on when the fil
   expect(await readdir(join(folder, month))).toEqual([]);
 });
 
+test.each(['done', 'running'] as const)(
+  'a file that was announced twice is finished after a restart, when its first download was %s',
+  async (state) => {
+    const before = run();
+    const about = { file: 'a.pdf', intake: submission('11'), contentCode: 'c1' };
+    const first = before.jobs.add('download', about);
+    before.jobs.add('download', about); // It waits for its turn.
+    if (state === 'done') {
+      before.jobs.finish(first, 'done', null, { file: 'a_2p.pdf' });
+      before.jobs.add('doubira', { ...about, fileKey: first });
+    }
+    await before.results.flush();
+
+    const { results, jobs } = run();
+    if (state !== 'done') {
+      await results.forgetFile('11', `${before.results.run}:${first}`); // The application goes on with it.
+      jobs.finish(jobs.add('download', { ...about, file: 'a_2p.pdf' }), 'done');
+    }
+    const { files, pending } = (await results.load('11'))!;
+    expect([Object.keys(files), Object.keys(pending)]).toEqual([['a_2p.pdf'], []]);
+    expect(Object.values(files['a_2p.pdf']!.jobs).map(({ state }) => state)).toEqual(['done']);
+  },
+);
+
 // Windows lets users make no such link.
 test.skipIf(process.platform === 'win32')(
   'a record that can’t be read just now is not written over, and one that is damaged is set aside',

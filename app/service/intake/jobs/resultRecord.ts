@@ -104,11 +104,21 @@ export function readyForChanges(stored: IntakeResultRecord, key: string): Intake
 
 /** What an earlier run left unfinished won't go on by itself. False: it had finished everything. */
 export function markInterrupted({ files, pending }: IntakeResultRecord, at: number): boolean {
-  const jobs = [...Object.values(files), ...Object.values(pending)].flatMap((file) => Object.values(file.jobs));
-  const unfinished = jobs.filter((job) => isUnderWay(job.state));
+  // Announced twice, a file was to be fetched once more only to find that it is here.
+  const here = new Set(Object.values(files).flatMap(({ content_code }) => content_code ?? []));
+  const needless = Object.keys(pending).filter((key) => here.has(pending[key]?.content_code ?? ''));
+  for (const key of needless) delete pending[key];
+
+  const left = [...Object.values(files), ...Object.values(pending)];
+  // Cover sheets belong to the folder, which is still to get its own: that is a job of this run.
+  const sheetless = left.filter(({ jobs }) => jobs.doubira && !hasEnded(jobs.doubira));
+  for (const { jobs } of sheetless) delete jobs.doubira;
+  const unfinished = left.flatMap(({ jobs }) => Object.values(jobs)).filter(({ state }) => isUnderWay(state));
   for (const job of unfinished) Object.assign(job, { state: 'interrupted', endedAt: job.endedAt ?? at });
-  return unfinished.length > 0;
+  return needless.length + sheetless.length + unfinished.length > 0;
 }
+
+const hasEnded = ({ state }: ResultJob) => state !== 'interrupted' && !isUnderWay(state);
 
 /** Writes down a change of a job. False: there was nothing to write. */
 export function recordJob(record: IntakeResultRecord, event: JobEvent, job: IntakeJob, run: string): boolean {
@@ -172,7 +182,7 @@ function receivedFile(record: IntakeResultRecord, fileKey: string, job: IntakeJo
   const received = record.pending[fileKey];
   if (received) {
     delete record.pending[fileKey];
-    const file = placeFile(record, fileKey, job.file || received.name, run);
+    const file = placeFile(record, fileKey, job.file || received.name, run, received.content_code);
     file.path ||= received.path;
     if (received.content_code) file.content_code = received.content_code;
     if (received.orig_name) file.orig_name ??= received.orig_name;
@@ -181,17 +191,24 @@ function receivedFile(record: IntakeResultRecord, fileKey: string, job: IntakeJo
     return file;
   }
   const name = fileOfKey(record.files, fileKey, job.file);
-  if (name === null) return placeFile(record, fileKey, job.file, run);
+  if (name === null) return placeFile(record, fileKey, job.file, run, job.contentCode);
   const renamed = job.kind === 'download' && job.file && job.file !== name;
   return renamed ? renameFile(record, name, job.file) : record.files[name]!;
 }
 
 /** A file received again under its name goes on where the earlier one ended. */
-function placeFile({ files, pending }: IntakeResultRecord, fileKey: string, name: string, run: string): ResultFile {
+function placeFile(
+  { files, pending }: IntakeResultRecord,
+  fileKey: string,
+  name: string,
+  run: string,
+  contentCode: string | null | undefined,
+): ResultFile {
   const shown = name || UNNAMED;
-  for (const key in pending) {
-    // A download of that file which an earlier run left behind.
-    if (pending[key]?.name === shown && !key.startsWith(`${run}:`)) delete pending[key];
+  for (const [key, { name, content_code }] of Object.entries(pending)) {
+    // A download of that file which an earlier run left behind; the file may have been renamed since.
+    const isSame = name === shown || (contentCode && content_code === contentCode);
+    if (isSame && !key.startsWith(`${run}:`)) delete pending[key];
   }
   files[shown] ??= { path: '', fileKey, jobs: {} };
   return Object.assign(files[shown], { fileKey });
