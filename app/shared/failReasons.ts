@@ -17,6 +17,10 @@ const KEYS = new Map([
   ['ERR_CUTLINE_NOT_FOUND', 'thumb.failCutlineNotFound'],
   ['ERR_NO_VALID_PATHS', 'thumb.failNoValidPaths'],
   ['ERR_CUTLINE_MISMATCH', 'thumb.failCutlineMismatch'],
+  ['ERR_PICTURE_DAMAGED', 'main.rembg.imageCorrupt'],
+  ['ERR_BACKGROUND_MODEL', 'main.rembg.failShort'],
+  ['ERR_BACKGROUND', 'main.rembg.failTitle'],
+  ['ERR_CUTLINE_NOT_DRAWN', 'main.cutline.fail'],
   ['해상도 부족', 'thumb.lowResolution'],
   [
     '시스템 메모리가 부족하여 PDF 변환에 실패했습니다. 다른 프로그램을 종료한 후 다시 시도해 주세요.',
@@ -45,7 +49,7 @@ const FOLDER_KEYS = new Map([
 ]);
 
 /**
- * Why a part could not be prepared: a code, perhaps with a layer or a size behind a "|", or a text that says it all. A
+ * Why a part could not be prepared: a code, perhaps with a layer, a size or a model behind a "|", or a text that says it all. A
  * sheet names the part's file before it, and may fail for the folder it goes to.
  */
 export function translateFailReason(reason: string | undefined): string {
@@ -53,7 +57,7 @@ export function translateFailReason(reason: string | undefined): string {
   const [, file = '', fault = reason] = /^(.*: )(ERR_.*)$/s.exec(reason) ?? [];
   const [code = '', parameter = ''] = fault.split('|');
   const key = KEYS.get(code);
-  if (key) return file + t(key, { layers: parameter, size: parameter });
+  if (key) return file + t(key, { layers: parameter, size: parameter, model: parameter });
   const folderKey = FOLDER_KEYS.get(FOLDER_FAULT.exec(reason)?.[1] ?? '');
   if (folderKey) return t(folderKey);
   if (reason.startsWith(RUN_FAULT)) return `${t('thumb.failDefault')}: ${reason.slice(RUN_FAULT.length)}`;

@@ -27,6 +27,14 @@ export type CutLineFault =
   | 'ERR_CUTLINE_NOT_FOUND'
   | 'ERR_NO_VALID_PATHS';
 
+/** A picture does not become a sticker. The second one names its model behind a bar. */
+export const PICTURE_FAULTS = [
+  'ERR_PICTURE_DAMAGED',
+  'ERR_BACKGROUND_MODEL',
+  'ERR_BACKGROUND',
+  'ERR_CUTLINE_NOT_DRAWN',
+] as const;
+
 export function isPdfFault(text: unknown): text is PdfFault {
   return PDF_FAULTS.includes(text as PdfFault);
 }

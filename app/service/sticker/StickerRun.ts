@@ -1,5 +1,4 @@
 import type { EnginePayload } from '../../shared/engineCommands.ts';
-import { t } from '../../shared/i18n/i18n.ts';
 import type { StickerProgress } from '../../shared/mediator/events.ts';
 import type { StickerReply } from '../../shared/sticker/stickerCommands.ts';
 import type { Service } from '../base/Service.ts';
@@ -149,10 +148,10 @@ export class StickerRun {
   }
 }
 
-/** What the sticker list says of a picture. */
+/** The sticker list has the words to it, in the language of the moment. */
 function reasonOf(reply: Reply<'rembg' | 'cutline', false>): string {
-  if (reply.phase === 'cutline') return reply.error || t('main.cutline.fail');
-  if (reply.error_type === 'model_failed') return t('main.rembg.failShort', { model: reply.model ?? '' });
-  if (reply.error_type === 'image_error') return t('main.rembg.imageCorrupt');
-  return reply.error || t('main.rembg.failTitle');
+  if (reply.phase === 'cutline') return reply.error || 'ERR_CUTLINE_NOT_DRAWN';
+  if (reply.error_type === 'model_failed') return `ERR_BACKGROUND_MODEL|${reply.model ?? ''}`;
+  if (reply.error_type === 'image_error') return 'ERR_PICTURE_DAMAGED';
+  return reply.error || 'ERR_BACKGROUND';
 }

@@ -2,7 +2,6 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
-import { initI18n } from '../../shared/i18n/i18n.ts';
 import type { JobRow, JobTicket } from '../../shared/jobs.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
@@ -39,7 +38,6 @@ let rows: Record<string, Partial<JobRow>>;
 let raised: string[];
 
 beforeAll(async () => {
-  await initI18n('en', { en: { translation: JSON.parse(readFileSync('app/locales/en.json', 'utf8')) } });
   serviceRegistry.register('settings', settings);
 });
 
@@ -108,10 +106,10 @@ it('makes a sticker of each picture and delivers it, or says why not', async () 
   expect(Object.keys(rows).map((jobId) => [jobId, markOf(jobId)])).toEqual([
     ['cat', ''],
     ['coarse', 'dpi_warning 해상도 281dpi (권장 350dpi)'],
-    ['cut short', 'fail The image file is damaged (truncated). Please re-save/re-export the original image.'],
-    ['model 1', "fail Background removal model 'u2net' execution failed"],
-    ['model 2', "fail Background removal model 'u2net' execution failed"],
-    ['spiky', 'fail The cut line could not be drawn.'],
+    ['cut short', 'fail ERR_PICTURE_DAMAGED'],
+    ['model 1', 'fail ERR_BACKGROUND_MODEL|u2net'],
+    ['model 2', 'fail ERR_BACKGROUND_MODEL|u2net'],
+    ['spiky', 'fail ERR_CUTLINE_NOT_DRAWN'],
     ['second cat', ''],
     ['pdf', ''],
   ]);

@@ -4,7 +4,6 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { initI18n } from '../../shared/i18n/i18n.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
@@ -67,7 +66,6 @@ async function stickers(): Promise<string[]> {
 }
 
 test('dropped pictures become stickers that can be nested, or the list says why not', async () => {
-  await initI18n('en', { en: { translation: { 'main.rembg.imageCorrupt': 'The picture is damaged' } } });
   const road = await startNestingRoad(dropFolder, 'hotfolder-sticker');
   try {
     writeFileSync(join(dropFolder, 'cut.png'), await draw('cut.png'));
@@ -86,7 +84,7 @@ test('dropped pictures become stickers that can be nested, or the list says why 
 
     const whole = await draw('torn.png');
     writeFileSync(join(dropFolder, 'torn.png'), Buffer.concat([whole.subarray(0, 3000), whole.subarray(-12)]));
-    await vi.waitFor(async () => expect(await stickers()).toContain('torn.png fail The picture is damaged'), {
+    await vi.waitFor(async () => expect(await stickers()).toContain('torn.png fail ERR_PICTURE_DAMAGED'), {
       timeout: 20_000,
     });
 

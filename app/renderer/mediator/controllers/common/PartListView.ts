@@ -1,3 +1,4 @@
+import { t } from '../../../i18nRenderer.ts';
 import { build, Markup } from '../../../widgets/markup.ts';
 import { putInOrder } from '../../../widgets/putInOrder.ts';
 import { bindQuantity } from '../../../widgets/quantity.ts';
@@ -127,7 +128,7 @@ export class PartListView {
   #replacePicture(target: EventTarget | null): void {
     if (!(target instanceof HTMLImageElement)) return;
     const row = target.closest(ROW);
-    target.replaceWith(row?.matches('.processing') ? '' : 'No Image');
+    target.replaceWith(row?.matches('.processing') ? '' : t('thumb.noImage'));
     for (const [text, drawn] of this.#drawn) if (drawn === row) this.#drawn.delete(text);
   }
 

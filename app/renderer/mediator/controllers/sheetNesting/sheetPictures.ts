@@ -1,5 +1,6 @@
 import { localFileAddress } from '../../../../shared/address.ts';
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
+import { t } from '../../../i18nRenderer.ts';
 import { joinPath } from '../../../paths.ts';
 
 const RETRIES = 10;
@@ -23,7 +24,7 @@ export async function showPicture(place: HTMLElement, job: SheetJobRow): Promise
       return;
     }
   }
-  place.replaceChildren(waiting, 'No Image');
+  place.replaceChildren(waiting, t('thumb.noImage'));
 }
 
 function loads(picture: HTMLImageElement, address: string): Promise<boolean> {

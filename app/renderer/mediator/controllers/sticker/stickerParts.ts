@@ -19,10 +19,10 @@ export function belongsTo(tab: StickerTab, { origin, order }: QueuedPartRow): bo
 export function resolutionWarning({ verify_status, fail_reason }: QueuedPartRow): string {
   if (verify_status !== 'dpi_warning') return '';
   if (!fail_reason) return t('thumb.lowResolution');
-  const [, resolution] = /(\d+(?:\.\d+)?)\s*dpi/i.exec(fail_reason) ?? [];
-  if (Number(resolution) > SUFFICIENT_DPI) return '';
+  const [, dpi, recommended] = /(\d+(?:\.\d+)?)\s*dpi(?:.*권장\s*(\d+))?/i.exec(fail_reason) ?? [];
+  if (Number(dpi) > SUFFICIENT_DPI) return '';
   // The picture was judged by the resolution for which it is prepared, which is higher.
-  return translateFailReason(fail_reason).replace(/(권장\s*)\d+(\.\d+)?(?=\s*dpi)/i, `$1${SUFFICIENT_DPI}`);
+  return recommended ? t('thumb.resolution', { dpi, recommended: SUFFICIENT_DPI }) : translateFailReason(fail_reason);
 }
 
 /** Key and values of the text for a step on the way from picture to sticker. */

@@ -58,7 +58,7 @@ function stateOf({ ready }: QueuedPartRow, { failed, locked }: PartQueueEntry, w
 function thumbnail({ job_id, folder_path, thumb_exists, verify_status }: QueuedPartRow): Markup | string {
   const address = localFileAddress(joinPath(folder_path, 'derived', 'thumbs', `${job_id}.png`));
   if (thumb_exists !== false) return html`<img src="${address}" alt="" loading="lazy" draggable="false">`;
-  if (verify_status === 'fail') return 'No Image'; // None will come.
+  if (verify_status === 'fail') return t('thumb.noImage'); // None will come.
   return html`<i class="ring" role="img" title="${t('thumb.processing')}" aria-label="${t('thumb.processing')}"></i>`;
 }
 

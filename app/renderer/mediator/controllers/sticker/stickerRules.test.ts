@@ -29,8 +29,8 @@ it('shows a web order in the tab of its unit, and everything else in both', () =
 });
 
 it.each([
-  ['해상도 281dpi (권장 350dpi)', '해상도 281dpi (권장 300dpi)'],
-  ['해상도 300.0 DPI (권장 350 DPI)', '해상도 300.0 DPI (권장 300 DPI)'],
+  ['해상도 281dpi (권장 350dpi)', 'Resolution 281 dpi (recommended: 300 dpi)'],
+  ['해상도 300.0 DPI (권장 350 DPI)', 'Resolution 300.0 dpi (recommended: 300 dpi)'],
   ['해상도 320dpi (권장 350dpi)', ''],
   ['해상도 부족', 'Insufficient resolution'],
   ['', 'Insufficient resolution'],

@@ -6,7 +6,7 @@ import { html, type Markup } from '../../../../widgets/markup.ts';
 
 const MODELS: readonly { value: string; name: string; text: string; isComing?: true }[] = [
   { value: LIGHTEST_MODEL, name: LIGHTEST_MODEL, text: 'stickerSettings.modelFastest' },
-  { value: 'u2net', name: 'u2net', text: 'stickerSettings.modelFast' },
+  { value: 'u2net', name: 'u2net', text: 'stickerSettings.modelFast', isComing: true },
   { value: 'isnet-general-use', name: 'isnet', text: 'stickerSettings.modelBalanced', isComing: true },
   { value: 'birefnet-general-lite', name: 'birefnet-lite', text: 'stickerSettings.modelHigh', isComing: true },
   { value: 'birefnet-general', name: 'birefnet', text: 'stickerSettings.modelBest', isComing: true },
