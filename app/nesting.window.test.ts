@@ -34,6 +34,8 @@ async function tabTo(selector: string, key = 'Tab'): Promise<void> {
   throw new Error(`${selector} cannot be reached by ${key}`);
 }
 
+const row = (name: string) => `.thumb-item:has([title="${name}"])`;
+
 function filesBelow(folder: string): string[] {
   return existsSync(folder)
     ? readdirSync(folder, { recursive: true })
@@ -119,7 +121,6 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
   await application.drop([...files, broken], '#sheetThumbsList');
   await shows('.summary', 'Total 3|2 Sheet| Placed 2| Unplaced 1');
   await becomes('sheetDropProgress', false);
-  const row = (name: string) => `.thumb-item:has([title="${name}"])`;
   await shows(`.failed${row('broken.pdf')} .reason`, expect.stringContaining('PDF'));
   expect(await text(`${row('poster.pdf')} .size`)).toBe('300×200mm');
   await shows(`${row('card.pdf')} .tags`, '90×50mmFonts not embedded');
@@ -147,6 +148,26 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
   expect(filesBelow(inUserData('sheets')).map((name) => basename(name))).toEqual(['0001.pdf', '0002.pdf']);
 });
 
+it('prints no copy that has left the list', async () => {
+  await click('#sheetWorkspace [data-tab=sheetPreview]');
+  await shows('.summary', 'Total 2|1 Sheet| Placed 1| Unplaced 1');
+  const setPosters = (quantity: number) =>
+    run(
+      `qk.invoke('sheetdb:updateQuantity', document.querySelector('${row('poster.pdf')}').dataset.uuid, ${quantity})`,
+    );
+  await setPosters(0);
+  await click('.sheet-card button');
+  await vi.waitFor(() => click('#completeConfirmOverlay [data-yes]'), soon);
+  await shows('#sheetMessageOverlay .window-body', expect.stringContaining('no longer in the list'));
+  await application.press('Enter');
+  await shows('.summary', 'Total 1|0 Sheet| Placed 0| Unplaced 1');
+  expect(filesBelow(inUserData('sheets'))).toHaveLength(2);
+
+  await setPosters(1);
+  await run(`qk.notify('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' })`);
+  await shows('.summary', 'Total 2|1 Sheet| Placed 1| Unplaced 1');
+});
+
 it('keeps a sheet in the list when it could not be deleted', async () => {
   const file = new Database(inUserData('moxtrel_sheets.db'));
   file.exec('ALTER TABLE sheet_jobs RENAME TO elsewhere');
@@ -156,6 +177,9 @@ it('keeps a sheet in the list when it could not be deleted', async () => {
   await vi.waitFor(async () => expect(await run('document.getElementById("deleteConfirmOverlay")')).toBe(null), soon);
   await run(`qk.invoke('sheetdb:getQueuedJobs')`);
   expect(await text('#sheetThumbsCount')).toBe('Waiting: 3');
+  expect(await run('document.querySelectorAll(".sheet-card").length')).toBe(1);
+  await run(`qk.notify('ReceiveSheetQueuedList', { queuedJobs: [] })`);
+  await vi.waitFor(async () => expect(await run('document.querySelector(".sheet-card")')).toBe(null), soon);
 });
 
 it('draws the list pictures of parts that have just got their cut line, and goes on after a broken one', async () => {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { SheetJobRow } from '../../shared/jobs.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
-import { copiesByJob, type PackedSheet } from '../../shared/nest/sheetNesting.ts';
+import { copiesByJob, type PackedSheet, SHEET_OUTDATED } from '../../shared/nest/sheetNesting.ts';
 import type { Database } from '../base/Database.ts';
 import { readTextNow } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
@@ -99,12 +99,15 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
     return { ok: true, completed: jobIds.length };
   }
 
-  /** Its copies wait no longer: they belong to the sheet until it is finished or given up. */
+  /**
+   * Its copies wait no longer: they belong to the sheet until it is finished or given up. The sheet is refused when not
+   * all of them waited.
+   */
   acceptSheet(processId: string, sheet: PackedSheet): AcceptedSheet {
     return this.#inOneStep(() => {
-      const taken = Array.from(copiesByJob(sheet.items), ([jobId, copies]): [string, number] => {
-        return [jobId, Math.min(copies, this.#statements.quantity.get(jobId) ?? 0)];
-      });
+      const taken = [...copiesByJob(sheet.items)];
+      const isWaiting = ([jobId, copies]: [string, number]) => copies <= (this.#statements.waiting.get(jobId) ?? 0);
+      if (!taken.every(isWaiting)) throw new Error(SHEET_OUTDATED);
       for (const [jobId, copies] of taken) this.#statements.addCopies.run(-copies, jobId);
       this.#statements.addSheet.run(processId, JSON.stringify({ sheet, taken }));
       return { processId, sheet, taken };
@@ -238,6 +241,9 @@ function prepareSheetStatements(db: Database) {
     ),
 
     quantity: db.prepareColumn<[string], number>('SELECT quantity FROM sheet_jobs WHERE job_id = ?'),
+    waiting: db.prepareColumn<[string], number>(
+      "SELECT quantity FROM sheet_jobs WHERE job_id = ? AND state = 'queued'",
+    ),
     addCopies: db.prepare<[number, string]>('UPDATE sheet_jobs SET quantity = quantity + ? WHERE job_id = ?'),
     addSheet: db.prepare<[string, string]>('INSERT INTO accepted_sheets (process_id, content) VALUES (?, ?)'),
     removeSheet: db.prepare<[string]>('DELETE FROM accepted_sheets WHERE process_id = ?'),

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:
 import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { EngineMessage } from '../../shared/engineCommands.ts';
-import { copyId, type PackedSheet } from '../../shared/nest/sheetNesting.ts';
+import { copyId, type PackedSheet, SHEET_OUTDATED } from '../../shared/nest/sheetNesting.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
@@ -52,11 +52,15 @@ beforeAll(async () => {
 beforeEach(() => {
   failure = null;
   rmSync(outputDir, { recursive: true, force: true });
+  queueJobs();
+});
+
+function queueJobs() {
   const job = { folder_path: '', width_mm: 90, height_mm: 50, page_count: 1, ticket_path: '', state: 'queued' };
   for (const [job_id, quantity] of [['menu', 60] as const, ['card', 2] as const]) {
     sheets.addJob({ ...job, job_id, file_name: `${job_id}.pdf`, quantity });
   }
-});
+}
 
 /** Of 60 menus 44 are on it, and both cards. */
 function packedSheet(): PackedSheet {
@@ -81,8 +85,7 @@ it('produces a sheet once, and takes its copies off the list once, whenever the 
   let sheetsMade = 0;
   for (let steps = 0, died = true; died; steps++) {
     rmSync(outputDir, { recursive: true, force: true });
-    sheets.updateQuantity('menu', 60);
-    sheets.updateQuantity('card', 2);
+    queueJobs();
     died = await diesWithin(steps, () => new SheetProduction(context).produce(packedSheet()));
     await new SheetProduction(context).start();
     await vi.waitFor(() => expect(sheets.acceptedSheets()).toEqual([]));
@@ -96,6 +99,19 @@ it('produces a sheet once, and takes its copies off the list once, whenever the 
   }
   expect([...outcomes]).toEqual(['true', 'false']);
   expect(existsSync(join(workFolderPath('hotfolderSheet'), 'processing', 'sheets'))).toBe(false);
+});
+
+it('refuses a sheet whose copies no longer all wait', () => {
+  const production = new SheetProduction(context);
+  const isRefused = () => expect(() => production.produce(packedSheet())).toThrow(SHEET_OUTDATED);
+  sheets.updateQuantity('menu', 43);
+  isRefused();
+  sheets.updateQuantity('menu', 44);
+  sheets.updateJobState('card', 'completed');
+  isRefused();
+  sheets.deleteJob('card');
+  isRefused();
+  expect([produced(), waiting()]).toEqual([[], ['44 menu']]);
 });
 
 it('gives the copies back when the sheet cannot be produced, but not when the application only quits', async () => {

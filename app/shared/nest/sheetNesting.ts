@@ -21,6 +21,9 @@ export interface PackedSheet extends SheetPdfOrder {
   items: PlacedSheetCopy[];
 }
 
+/** The answer to a sheet some of whose copies were deleted, or are on another sheet, since it was packed. */
+export const SHEET_OUTDATED = 'ERR_SHEET_OUTDATED';
+
 /** Each copy of a job has an id of its own when there are several: the job's, an underscore and its number. */
 export function copyId(jobId: string, number: number, quantity: number): string {
   return quantity > 1 ? `${jobId}_${number}` : jobId;

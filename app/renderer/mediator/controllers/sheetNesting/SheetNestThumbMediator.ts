@@ -183,6 +183,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
   #pack(): void {
     if (this.#sheets.isProducing) return; // Whoever waits for a sheet goes on seeing it.
     if ([...this.itemDataMap.values()].some(isSized)) this.notification('StartSheetNesting');
+    else this.#sheets.clear();
   }
 
   respondToSheetNestingComplete(result: SheetNestingResult): void {

@@ -1,6 +1,6 @@
 import type { WhiteUnder } from '../../../../shared/engineCommands.ts';
 import { translateFailReason } from '../../../../shared/failReasons.ts';
-import type { SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
+import { SHEET_OUTDATED, type SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { folderOfToday, joinPath } from '../../../paths.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
@@ -28,6 +28,7 @@ export async function produceSheet(sheet: number, result: SheetNestingResult): P
     whiteUnder,
   });
   if (answer.ok) return { pdfPath: answer.output, whiteUnder };
+  if (answer.error === SHEET_OUTDATED) throw new SheetNotProduced(t('sheetNest.outdated'));
   const error = answer.error ? translateFailReason(answer.error) : t('sheetNest.unknownError');
   throw new SheetNotProduced(t('sheetNest.pdfGenerateFailed', { error }));
 }
