@@ -1,4 +1,4 @@
-import { deflateSync } from 'node:zlib';
+import { constants, deflateSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { inspectInMemory } from '../testing/inspectInMemory.ts';
 import { A5, SmallPdf } from '../testing/SmallPdf.ts';
@@ -29,6 +29,15 @@ test('a drawing whose checksum alone is cut off is whole', async () => {
   const pdf = new SmallPdf();
   pdf.page({ content: pdf.rawStream('/Filter/FlateDecode', packed.subarray(0, -4)) });
   expect((await inspectInMemory(pdf)).findings).toEqual([{ code: 'content_tail_cut', level: 'caution', pages: [1] }]);
+});
+
+test('a drawing is whole whose program never closed its data', async () => {
+  const leftOpen = deflateSync(DRAWING, { finishFlush: constants.Z_SYNC_FLUSH });
+  const pdf = new SmallPdf();
+  for (const end of ['', '\r\n']) {
+    pdf.page({ content: pdf.rawStream('/Filter/FlateDecode', Buffer.concat([leftOpen, Buffer.from(end)])) });
+  }
+  expect((await inspectInMemory(pdf)).findings).toEqual([]);
 });
 
 test('pages are counted as they are there, whatever number the file claims', async () => {

@@ -63,12 +63,9 @@ function inflate(data: Uint8Array): Unpacked {
     if (!isCutOff(error) && !isDamage(error)) throw error;
     const whole = inflateWithoutChecksum(data);
     if (isCutOff(error)) {
-      return whole
-        ? { bytes: whole, isTailCut: true }
-        : {
-            bytes: inflateSync(data, { ...optionsFor(data), finishFlush: constants.Z_SYNC_FLUSH }),
-            damage: 'truncated',
-          };
+      if (whole) return { bytes: whole, isTailCut: true };
+      const bytes = inflateSync(data, { ...optionsFor(data), finishFlush: constants.Z_SYNC_FLUSH });
+      return isLeftOpen(data) ? { bytes } : { bytes, damage: 'truncated' };
     }
     if (whole) return { bytes: whole, damage: 'checksum' };
     return {
@@ -76,6 +73,14 @@ function inflate(data: Uint8Array): Unpacked {
       damage: /header|compression method/.test((error as Error).message) ? 'undecodable' : 'corrupt',
     };
   }
+}
+
+/**
+ * Some programs that draw comments and fields write all of the data and never close it. It ends with the empty block
+ * that brings the last bytes out, perhaps with a line end behind it.
+ */
+function isLeftOpen(data: Uint8Array): boolean {
+  return /\0\0\xff\xff[\r\n]*$/.test(Buffer.from(data.subarray(-6)).toString('latin1'));
 }
 
 function inflateWithoutChecksum(data: Uint8Array): Uint8Array | undefined {
