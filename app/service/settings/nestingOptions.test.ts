@@ -95,6 +95,13 @@ describe('nesting options in the configuration', () => {
     expect(config).toEqual(expected);
   });
 
+  it('counts the room between stickers and at the edges from 0, whatever was typed', () => {
+    const record = { gap: -1.5, binPadding: -5, registerMarkMargin: -2, cutlineOffset: -1 };
+    const { nestOptions, cutLineOption } = productOptions('sticker_nesting_options', record);
+    expect(nestOptions).toMatchObject({ gap: 0, nfpGap: 0, nestBinPadding: 0, registerMarkMargin: 0 });
+    expect(cutLineOption.offset_mm).toBe(-1); // Within the picture.
+  });
+
   it.each([
     ['the settings window shows, where the record says nothing', undefined, [0, 180]],
     ['the record says', '0,90', [0, 90]],

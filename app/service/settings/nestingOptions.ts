@@ -5,7 +5,7 @@ import {
   defaultSpotColorOption,
   defaultWhiteUnderOption,
 } from '../../shared/mediator/defaultOptions.ts';
-import { valuesOf } from '../../shared/settings/fields.ts';
+import { valuesInUse } from '../../shared/settings/fields.ts';
 import { freeformFields } from '../../shared/settings/freeformNesting.ts';
 import { dieCutFields } from '../../shared/settings/stickers.ts';
 import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
@@ -37,7 +37,7 @@ export function productOptions(key: NestingKey, record: NestingOptionsRecord | n
 
 /** What an older record leaves out counts as the settings window shows it. */
 function asShown(key: NestingKey, record: NestingOptionsRecord): NestingOptionsRecord {
-  const values = key === 'nesting_options' ? valuesOf(freeformFields, record) : valuesOf(dieCutFields, record);
+  const values = key === 'nesting_options' ? valuesInUse(freeformFields, record) : valuesInUse(dieCutFields, record);
   // Such a record may allow turns that the window does not offer.
   return { ...record, ...values, nfpRotations: record.nfpRotations || values.nfpRotations };
 }

@@ -5,6 +5,8 @@ export interface Field<T> {
   read(stored: unknown): T;
   /** The value of what the form's field holds. */
   parse(typed: FieldContent): T;
+  /** A record may hold less; this is what counts then. */
+  readonly least?: T;
   /** None: the settings window draws it by itself. */
   readonly control?: Control;
 }
@@ -41,8 +43,9 @@ interface NumberOptions {
   readonly control?: Control;
 }
 
-interface MeasureOptions {
+export interface MeasureOptions {
   readonly emptied?: number;
+  readonly least?: number;
   readonly control?: Control;
 }
 
@@ -61,7 +64,7 @@ export function number(otherwise: number, { whole = false, noZero, control }: Nu
 }
 
 /** A length that is kept as it is typed, also below 0; an empty field or 0 stands for `emptied`. */
-export function measure(usual: number, { emptied = usual, control }: MeasureOptions = {}): Field<number> {
+export function measure(usual: number, { emptied = usual, least, control }: MeasureOptions = {}): Field<number> {
   return {
     default: usual,
     read: (stored) => {
@@ -69,6 +72,7 @@ export function measure(usual: number, { emptied = usual, control }: MeasureOpti
       return Number.isNaN(value) ? usual : value;
     },
     parse: (typed) => Number.parseFloat(String(typed)) || emptied,
+    ...(least !== undefined && { least }),
     ...(control && { control }),
   };
 }
@@ -127,6 +131,14 @@ export function choice<Value extends string>(
 export function valuesOf<Table extends Fields>(table: Table, record: object | null | undefined): ValuesOf<Table> {
   const stored = (record ?? {}) as Readonly<Record<string, unknown>>;
   return mapped(table, (field, name) => field.read(stored[name])) as ValuesOf<Table>;
+}
+
+/** The same, as the work goes by it. */
+export function valuesInUse<Table extends Fields>(table: Table, record: object | null | undefined): ValuesOf<Table> {
+  const values: Readonly<Record<string, unknown>> = valuesOf(table, record);
+  return mapped(table, ({ least }, name) => {
+    return typeof least === 'number' ? Math.max(least, values[name] as number) : values[name];
+  }) as ValuesOf<Table>;
 }
 
 export function parsedForm<Table extends Fields>(table: Table, form: FormOf<Table>): ValuesOf<Table> {

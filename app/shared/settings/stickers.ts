@@ -1,4 +1,14 @@
-import { always, type Control, choice, flag, measure, number, text, type ValuesOf } from './fields.ts';
+import {
+  always,
+  type Control,
+  choice,
+  flag,
+  type MeasureOptions,
+  measure,
+  number,
+  text,
+  type ValuesOf,
+} from './fields.ts';
 
 /** The settings of the two sticker products; lengths in millimetres. What has no control is carried from save to save. */
 
@@ -6,6 +16,9 @@ const length = (place: string, label: string, step = '0.5'): Control => ({ place
 
 /** For labels that name no unit. */
 const millimetres = (place: string, label: string): Control => ({ ...length(place, label), unit: 'mm' });
+
+/** Between stickers, at the sheet's edges, and of the marks there: below 0, something would lie beside the sheet. */
+const room = (usual: number, options: MeasureOptions = {}) => measure(usual, { ...options, least: 0 });
 
 const sheet = {
   width: number(600, { whole: true, noZero: 'ever' }),
@@ -18,14 +31,14 @@ const registerMarks = {
   registerMarkEnabled: flag(true),
   registerMarkType: choice(['L', 'circle'], 'L'),
   /** Diameter. */
-  registerMark: measure(10, { emptied: 5, control: millimetres('circleMarks', 'settings.registerMark') }),
-  registerMark2: measure(0),
-  registerMarkMargin: measure(2.5, { control: millimetres('circleMarks', 'settings.registerMarkMargin') }),
-  regMarkLLength: measure(20, { control: length('lineMarks', 'stickerSheetSettings.regMarkLLength') }),
-  regMarkLLineWidth: measure(1, { control: length('lineMarks', 'stickerSheetSettings.regMarkLLineWidth', '0.1') }),
-  regMarkLMargin: measure(15, { control: length('lineMarks', 'stickerSheetSettings.regMarkLMargin') }),
+  registerMark: room(10, { emptied: 5, control: millimetres('circleMarks', 'settings.registerMark') }),
+  registerMark2: room(0),
+  registerMarkMargin: room(2.5, { control: millimetres('circleMarks', 'settings.registerMarkMargin') }),
+  regMarkLLength: room(20, { control: length('lineMarks', 'stickerSheetSettings.regMarkLLength') }),
+  regMarkLLineWidth: room(1, { control: length('lineMarks', 'stickerSheetSettings.regMarkLLineWidth', '0.1') }),
+  regMarkLMargin: room(15, { control: length('lineMarks', 'stickerSheetSettings.regMarkLMargin') }),
   whiteUnderEnabled: flag(false),
-  whiteUnderSize: measure(7),
+  whiteUnderSize: room(7),
   whiteUnderSpotName: choice(['RDG_WHITE', 'White'], 'RDG_WHITE'),
   whiteUnderOverprint: flag(true),
 };
@@ -47,7 +60,7 @@ export const dieCutFields = {
   targetSizeMm: measure(120, {
     control: { place: 'sheet', label: 'stickerSettings.stickerSize', min: '1', step: '1' },
   }),
-  gap: measure(2, { control: { place: 'sheet', label: 'stickerSettings.gap', step: '0.1' } }),
+  gap: room(2, { control: { place: 'sheet', label: 'stickerSettings.gap', step: '0.1' } }),
   /** Degrees that are tried, separated by commas. */
   nfpRotations: choice(['0', '0,180', '0,90,180,270'], '0,90,180,270', {
     place: 'sheet',
@@ -58,7 +71,7 @@ export const dieCutFields = {
       '0,90,180,270': 'stickerSettings.rotation90',
     },
   }),
-  binPadding: measure(5, { control: length('sheet', 'stickerSettings.binPadding') }),
+  binPadding: room(5, { control: length('sheet', 'stickerSettings.binPadding') }),
   skipNestingConfirm: flag(false, { place: 'general', label: 'settings.autoOpenIllustrator' }),
   ...registerMarks,
   /** The cut-line layers of finished sticker PDFs, as earlier versions let the user name them. */
@@ -86,11 +99,11 @@ export const dieCutFields = {
 
 export const stickerSheetFields = {
   ...sheet,
-  marginLeft: measure(5),
-  marginRight: measure(5),
-  marginTop: measure(5),
-  marginBottom: measure(5),
-  gap: measure(2, { control: length('gap', 'stickerSheetSettings.gap', '0.1') }),
+  marginLeft: room(5),
+  marginRight: room(5),
+  marginTop: room(5),
+  marginBottom: room(5),
+  gap: room(2, { control: length('gap', 'stickerSheetSettings.gap', '0.1') }),
   ...cutLines,
   ...registerMarks,
 };

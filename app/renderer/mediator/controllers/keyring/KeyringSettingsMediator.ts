@@ -77,8 +77,8 @@ export class SettingsMediator extends SettingsWindowMediator {
       profile.valuesForSave(this.#loaded),
       t('settings.layerCutline'),
     );
-    const { registerMark, registerMark2 } = options;
-    fillFields(FIELD_IDS, { registerMark: String(registerMark), registerMark2: String(registerMark2) });
+    const { registerMark, registerMark2 } = formOf(null, options);
+    fillFields(FIELD_IDS, { registerMark, registerMark2 });
     if (!(await this.saveAll({ hotfolder: hotFolderRecordOf(form), nesting_options: options }, 'settings'))) return;
     this.parent.notification('HotfolderSettingsSaved', { key: 'hotfolder' });
     this.tellApplication('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });

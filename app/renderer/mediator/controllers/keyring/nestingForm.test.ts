@@ -56,7 +56,11 @@ it('knows where 0 is a value and where it means the default', () => {
     registerMarkMargin: 0,
     whiteUnderEnabled: false,
   });
-  expect(formOf(null, withoutMarks)).toMatchObject({ registerMark: '0', registerMarkMargin: '0' });
+  expect(save(withoutMarks, { registerMarkEnabled: true })).toMatchObject({
+    registerMark: 5,
+    registerMark2: 0,
+    registerMarkMargin: 2.5,
+  });
 });
 
 it('reads records of earlier versions, and carries on what no field shows any more', () => {

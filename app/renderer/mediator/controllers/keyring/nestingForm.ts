@@ -43,7 +43,7 @@ export function formOf(hotFolder: HotFolderSetting | null, options: NestingOptio
   return {
     ...(hotFolder?.hotFolderPath && { hotFolderPath: hotFolder.hotFolderPath }),
     ...(stored.outputPath && { outputPath: stored.outputPath }),
-    ...formContent(freeformFields, options),
+    ...formContent(freeformFields, withMarkSizes(stored)),
     cutR: String(cut.r),
     cutG: String(cut.g),
     cutB: String(cut.b),
@@ -51,6 +51,13 @@ export function formOf(hotFolder: HotFolderSetting | null, options: NestingOptio
     cutMarkG: String(mark.g),
     cutMarkB: String(mark.b),
   };
+}
+
+/** Marks that are off are stored without a size: switched on again, they start with the usual one. */
+function withMarkSizes(stored: NestingOptionsRecord): NestingOptionsRecord {
+  if (stored.registerMarkEnabled !== false) return stored;
+  const { registerMark, registerMark2, registerMarkMargin, ...others } = stored;
+  return others;
 }
 
 // ---- From the form into the records -----------------------------------------------------------

@@ -3,7 +3,7 @@ import type { RegisterMark, WhiteUnder } from '../../../../shared/engineCommands
 import { translateFailReason } from '../../../../shared/failReasons.ts';
 import type { JobTicket } from '../../../../shared/jobs.ts';
 import type { StickerForSheet } from '../../../../shared/mediator/events.ts';
-import { valuesOf } from '../../../../shared/settings/fields.ts';
+import { valuesInUse } from '../../../../shared/settings/fields.ts';
 import { type StickerSheetOptions, stickerSheetFields } from '../../../../shared/settings/stickers.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { folderOfToday, joinPath } from '../../../paths.ts';
@@ -44,7 +44,7 @@ export function isFinished({ origin, nestUnit }: StickerForSheet): boolean {
 export async function makeStickerSheet(sticker: StickerForSheet, dieCut?: Size): Promise<StickerSheet> {
   const record = await loadRecord('sticker_sheet_nesting_options');
   // Records of earlier versions may lack the round marks, which were smaller then.
-  const options = valuesOf(stickerSheetFields, { registerMark: 5, ...record });
+  const options = valuesInUse(stickerSheetFields, { registerMark: 5, ...record });
   const pdf = await lookInto(sticker, dieCut);
   const copies = await pack(pdf, options);
   if (!record?.outputPath) throw new NoStickerSheet(t('stickerSheetNest.outputPathMissing'));

@@ -2,7 +2,7 @@ import { beforeAll, expect, it } from 'vitest';
 import en from '../../../../locales/en.json' with { type: 'json' };
 import { initI18n } from '../../../../shared/i18n/i18n.ts';
 import type { QueuedPartRow } from '../../../../shared/jobs.ts';
-import { valuesOf } from '../../../../shared/settings/fields.ts';
+import { valuesInUse, valuesOf } from '../../../../shared/settings/fields.ts';
 import { stickerSheetFields } from '../../../../shared/settings/stickers.ts';
 import { belongsTo, resolutionWarning } from './stickerParts.ts';
 import {
@@ -44,6 +44,8 @@ it('offers more copies than a sheet holds, and places them inside the margins wi
   const pdf = { uuid: 'a', folder: '/a', file: 'original.pdf', size: { w: 50, h: 30 }, pageCount: 3 };
   const copies = copiesFor(areaInside(valuesOf(stickerSheetFields, null)), 2, pdf);
   expect(copies).toHaveLength(282);
+  const stored = valuesInUse(stickerSheetFields, { marginLeft: -20, marginTop: -1, gap: -2, regMarkLMargin: -15 });
+  expect([areaInside(stored), stored.gap, stored.regMarkLMargin]).toEqual([{ w: 595, h: 395 }, 0, 0]);
   expect(copiesFor({ w: 590, h: 390 }, 2, { ...pdf, size: { w: 300, h: 300 } })).toHaveLength(10);
 
   const turned = { ...copies[1]!, x: 10.004, y: 2, w: 30, h: 50, rotated: true };
