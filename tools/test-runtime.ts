@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll } from 'vitest';
+import { useUnicodeNames } from '../app/host/desktop/unicodeNames.ts';
 import { setRuntime } from '../app/service/base/runtime.ts';
 
 /** Tests run against the built application, each file with a user data folder of its own. */
@@ -16,6 +17,8 @@ setRuntime({
   resourcesDir: join(dist, 'resources'),
   userDataDir,
 });
+
+useUnicodeNames();
 
 afterAll(() => {
   try {
