@@ -56,15 +56,22 @@ export interface Statement<Values extends unknown[], Row> extends Pick<Statement
 
 type Column<Values extends unknown[], Value> = Pick<Statement<Values, Value>, 'get' | 'all'>;
 
-const [BUSY, CORRUPT, NOT_A_DATABASE] = [5, 11, 26];
+const [BUSY, CORRUPT, FULL, NOT_A_DATABASE] = [5, 11, 13, 26];
+/** A file in which processes share what they know of the log could not grow. */
+const SHARED_FILE_FULL = 4874;
 
 /** Another process holds the database. */
 export const isBusy = (error: unknown): boolean => resultOf(error) === BUSY;
+
+/** There is no room on the disk, which reading needs too. */
+export const isFull = (error: unknown): boolean => resultOf(error) === FULL || codeOf(error) === SHARED_FILE_FULL;
 
 /** What the file holds can't be read; other failures say nothing about that. */
 export const isDamage = (error: unknown): boolean => [CORRUPT, NOT_A_DATABASE].includes(resultOf(error));
 
 /** The code of SQLite without its higher bits, which tell more about the same. */
 function resultOf(error: unknown): number {
-  return ((error as { errcode?: number }).errcode ?? 0) & 0xff;
+  return codeOf(error) & 0xff;
 }
+
+const codeOf = (error: unknown): number => (error as { errcode?: number }).errcode ?? 0;

@@ -11,11 +11,10 @@ import type {
   Responds,
   SheetRowsQuestion,
 } from '../../shared/mediator/events.ts';
-import type { Database } from '../base/Database.ts';
 import { Service } from '../base/Service.ts';
 import { createJobSchema } from './jobSchema.ts';
 import { type NewDownload, type NewJob, prepareJobStatements } from './jobStatements.ts';
-import { openDatabase } from './openDatabase.ts';
+import { ServiceDatabase } from './ServiceDatabase.ts';
 
 type JobId = { job_id: string };
 type Outcome = { ok: true } | { ok: false; error?: string };
@@ -50,21 +49,22 @@ export class DBService
       | 'GetR2DownloadByFileName'
     >
 {
-  #db?: Database;
-  #prepared?: ReturnType<typeof prepareJobStatements>;
+  readonly #db = new ServiceDatabase(this, 'jobs', {
+    fileName: 'moxtrel_qk.db',
+    createSchema: (db) => createJobSchema(db, this.logger),
+    prepare: prepareJobStatements,
+  });
 
   override async start(): Promise<void> {
     this.initDb();
   }
 
   override async stop(): Promise<void> {
-    this.#db?.close();
+    this.#db.close();
   }
 
   initDb(): void {
-    const createSchema = (db: Database) => createJobSchema(db, this.logger);
-    this.#db ??= openDatabase({ fileName: 'moxtrel_qk.db', spot: 'jobs', createSchema }, this);
-    this.#prepared = prepareJobStatements(this.#db);
+    this.#db.open();
   }
 
   // ---- Jobs -----------------------------------------------------------------------------------
@@ -200,7 +200,7 @@ export class DBService
 
   respondToSaveNestingRecord({ processId, sheetNumber, parts }: NestingRecord): void {
     if (!Array.isArray(parts) || parts.length === 0) return;
-    this.#open.transaction(() => {
+    this.#db.transaction(() => {
       for (const part of parts) {
         this.#statements.addPlacedPart.run({
           process_id: processId,
@@ -254,13 +254,7 @@ export class DBService
     return (name && this.#statements.newestDownload.get(name)) || null;
   }
 
-  get #open(): Database {
-    if (!this.#db) throw new Error('The job database is not open yet');
-    return this.#db;
-  }
-
   get #statements() {
-    if (!this.#prepared) throw new Error('The job database is not open yet');
-    return this.#prepared;
+    return this.#db.statements;
   }
 }

@@ -9,7 +9,7 @@ import { readTextNow } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { noteEnd, readTicket } from '../hotfolder/jobFolders.ts';
 import { noteEarlierDeletions } from './earlierDeletions.ts';
-import { openDatabase } from './openDatabase.ts';
+import { ServiceDatabase } from './ServiceDatabase.ts';
 
 export type NewSheetJob = Omit<SheetJobRow, 'created_at' | 'updated_at'>;
 
@@ -22,20 +22,22 @@ export interface AcceptedSheet {
 
 /** The waiting list of sheet nesting: one row for each PDF, its page's size and the copies wanted. */
 export class SheetDBService extends Service implements Responds<'InsertSheetJob' | 'UpdateSheetJobDims'> {
-  #db?: Database;
-  #prepared?: ReturnType<typeof prepareSheetStatements>;
+  readonly #db = new ServiceDatabase(this, 'sheets', {
+    fileName: 'moxtrel_sheets.db',
+    createSchema,
+    prepare: prepareSheetStatements,
+  });
 
   override async start(): Promise<void> {
     this.initDb();
   }
 
   override async stop(): Promise<void> {
-    this.#db?.close();
+    this.#db.close();
   }
 
   initDb(): void {
-    this.#db ??= openDatabase({ fileName: 'moxtrel_sheets.db', spot: 'sheets', createSchema }, this);
-    this.#prepared = prepareSheetStatements(this.#db);
+    this.#db.open();
   }
 
   /** A job that is reported again waits anew, with the sizes and copies of the new report. */
@@ -104,7 +106,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
    * all of them waited.
    */
   acceptSheet(processId: string, sheet: PackedSheet): AcceptedSheet {
-    return this.#inOneStep(() => {
+    return this.#db.transaction(() => {
       const taken = [...copiesByJob(sheet.items)];
       const isWaiting = ([jobId, copies]: [string, number]) => copies <= (this.#statements.waiting.get(jobId) ?? 0);
       if (!taken.every(isWaiting)) throw new Error(SHEET_OUTDATED);
@@ -128,7 +130,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
   }
 
   giveUpSheet({ processId, taken }: AcceptedSheet): void {
-    this.#inOneStep(() => {
+    this.#db.transaction(() => {
       for (const [jobId, copies] of taken) this.#statements.addCopies.run(copies, jobId);
       this.#statements.removeSheet.run(processId);
     });
@@ -160,21 +162,13 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
 
   /** All jobs or, when one fails, none. */
   #forEach(jobIds: string[], change: (jobId: string) => void): void {
-    this.#inOneStep(() => jobIds.forEach(change));
-  }
-
-  #inOneStep<T>(change: () => T): T {
-    if (!this.#db) throw notOpen();
-    return this.#db.transaction(change);
+    this.#db.transaction(() => jobIds.forEach(change));
   }
 
   get #statements() {
-    if (!this.#prepared) throw notOpen();
-    return this.#prepared;
+    return this.#db.statements;
   }
 }
-
-const notOpen = () => new Error('The sheet database is not open yet');
 
 const schema = `
   CREATE TABLE IF NOT EXISTS sheet_jobs (

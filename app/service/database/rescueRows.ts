@@ -1,4 +1,4 @@
-import { Database } from '../base/Database.ts';
+import { Database, isFull, type Statement } from '../base/Database.ts';
 
 /** Copies what can still be read of a damaged database into a new one with the same tables; answers how many rows. */
 export function rescueRows(damagedFile: string, db: Database): number {
@@ -21,19 +21,32 @@ export function rescueRows(damagedFile: string, db: Database): number {
 }
 
 function copyRows(rows: string, from: Database, table: string, to: Database): number {
+  const known = to.prepareColumn<[string], string>('SELECT name FROM pragma_table_info(?)').all(table);
+  let insert: Statement<[object], unknown> | undefined;
   let count = 0;
-  try {
-    const known = to.prepareColumn<[string], string>('SELECT name FROM pragma_table_info(?)').all(table);
-    const select = from.prepare<[]>(`SELECT * FROM ${rows}`);
-    const columns = select
-      .columns()
-      .map(({ name }) => name)
-      .filter((name) => known.includes(name));
+  for (const row of readableRows(rows, from)) {
+    const columns = Object.keys(row).filter((name) => known.includes(name));
     const values = columns.map((name) => `@${name}`);
-    const insert = to.prepare(`INSERT OR IGNORE INTO ${table} (${columns}) VALUES (${values})`);
-    for (const row of select.iterate()) count += insert.run(row).changes;
-  } catch {
-    // The rows so far are all that can be read from this end.
+    insert ??= to.prepare(`INSERT OR IGNORE INTO ${table} (${columns}) VALUES (${values})`);
+    count += insertRow(insert, row);
   }
   return count;
+}
+
+function* readableRows(rows: string, from: Database): Generator<object> {
+  try {
+    yield* from.prepare<[], object>(`SELECT * FROM ${rows}`).iterate();
+  } catch (error) {
+    if (isFull(error)) throw error;
+    // Else the rows so far are all that can be read from this end.
+  }
+}
+
+function insertRow(insert: Statement<[object], unknown>, row: object): number {
+  try {
+    return insert.run(row).changes;
+  } catch (error) {
+    if (isFull(error)) throw error;
+    return 0; // What stood on a damaged page may be no such row.
+  }
 }

@@ -13,7 +13,7 @@ import { type WatchedSetting, watcherKinds } from './watcherKinds.ts';
  * Watches the folders into which the print shop drops its files. Each file becomes a job with a thumbnail, and the
  * parts of a burst are prepared for nesting together.
  */
-export class HotFolderService extends Service implements Responds<'CheckMissingThumbs'> {
+export class HotFolderService extends Service implements Responds<'CheckMissingThumbs' | 'DatabaseOpened'> {
   readonly #thumbnails = new ThumbnailQueue(this);
   readonly #keyrings = new IncomingParts('keyring', 'hotfolder', this, this.#thumbnails);
   readonly #stickers = new IncomingParts('sticker', 'hotfolderSticker', this, this.#thumbnails);
@@ -74,6 +74,11 @@ export class HotFolderService extends Service implements Responds<'CheckMissingT
     await this.#keyringWatcher.finishEarlier();
     await this.#stickerWatcher.finishEarlier();
     await this.#sheetWatcher.finishEarlier();
+  }
+
+  /** Parts that came in meanwhile are not in it yet. */
+  respondToDatabaseOpened(): Promise<void> {
+    return this.finishEarlierParts();
   }
 
   /** The keyring parts have their outlines: tells the list when all of them have their thumbnails too. */

@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import type { SheetPdfOrder } from '../../shared/channels/index.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
+import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import type { PackedSheet } from '../../shared/nest/sheetNesting.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { copyBeside, findCopy } from '../base/deliverFile.ts';
@@ -25,7 +26,7 @@ const log = createLogger('SheetProduction');
  * Produces the packed sheets that the user accepts: a numbered PDF in the output folder and a row in the list of
  * sheets. What was begun when the application ended is finished at the next start.
  */
-export class SheetProduction extends Service {
+export class SheetProduction extends Service implements Responds<'DatabaseOpened'> {
   readonly #queue = new SerialQueue();
 
   override async start(): Promise<void> {
@@ -33,6 +34,10 @@ export class SheetProduction extends Service {
     if (accepted.length === 0) await rm(madeFolder(), { recursive: true, force: true });
     // Nobody has to wait for them: their copies are off the list already.
     for (const sheet of accepted) void this.#finish(sheet).catch(() => {});
+  }
+
+  async respondToDatabaseOpened({ spot }: Payload<'DatabaseOpened'>): Promise<void> {
+    if (spot === 'sheets') await this.start();
   }
 
   /** Answers the path of the PDF. */

@@ -18,7 +18,7 @@ type AnswerKey = 'HOTFOLDER.RECEIVE_QUEUED_LIST' | 'HOTFOLDER.RECEIVE_STICKER_QU
 /** Clears at start what earlier runs left behind, and answers the screens with the parts that wait. */
 export class StartInitService
   extends Service
-  implements Responds<'GetQueuedList' | 'GetStickerQueuedList' | 'GetSheetQueuedList'>
+  implements Responds<'DatabaseOpened' | 'GetQueuedList' | 'GetStickerQueuedList' | 'GetSheetQueuedList'>
 {
   readonly #refreshes = new Map<AnswerKey, MergedRefresh>();
 
@@ -29,6 +29,10 @@ export class StartInitService
       receive: 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST',
     });
     this.mediator.notification('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' });
+  }
+
+  respondToDatabaseOpened(): Promise<void> {
+    return this.start();
   }
 
   /** Runs beside the start of the watchers: every step stands alone and none can fail. */

@@ -1,8 +1,11 @@
 import type { NestingSheetRow } from '../../channels/index.ts';
 import type { JobRow, VerifyStatus, WatcherJobEvent } from '../../jobs.ts';
+import type { TroubleSpot } from '../../troubles.ts';
 
 /** What is recorded of parts, sheets and web orders. */
 export interface DatabaseEvents {
+  /** One that could not be opened at the start: whoever needed it then goes on now. */
+  DatabaseOpened: { spot: TroubleSpot };
   InsertAddJobToDB: WatcherJobEvent;
   InsertAddJob: unknown;
   CompletePdfToPng: { job_id: string };
