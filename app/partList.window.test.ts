@@ -147,6 +147,18 @@ it('deletes the ticked parts with their folders, and finds the others after a re
   expect(await quantity('heart <1>.pdf')).toBe('1');
 });
 
+it('names files that it can’t use until the user has read of them, also to a page that is loaded meanwhile', async () => {
+  writeFileSync(inUserData('drop', 'prices.txt'), 'no part');
+  await shows('#troubles .muted', 'prices.txt · 폴더를 열어 필요한 파일을 다시 가져가세요.');
+  expect(readdirSync(String(await run(`document.querySelector('#troubles [data-folder]').dataset.folder`)))).toEqual([
+    'prices.txt',
+  ]);
+  await application.reload();
+  await vi.waitFor(() => click('[data-menu=keyring-irregular]'), soon);
+  await click('#troubles [data-spot]');
+  await shows('#troubles', '');
+});
+
 it('says that the hot folder is away for as long as it is, also to a page that is loaded meanwhile', async () => {
   rmSync(inUserData('drop'), { recursive: true });
   await shows('#troubles strong', '핫폴더에 연결할 수 없습니다');

@@ -2,8 +2,9 @@
  * Where the shop's work stands still or has suffered: a hot folder by its settings key, a database, the engine, or the
  * folder for accepted sheets.
  */
-export type TroubleSpot =
-  'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet' | 'jobs' | 'sheets' | 'engine' | 'output';
+export type TroubleSpot = HotFolderSpot | `${HotFolderSpot}-aside` | 'jobs' | 'sheets' | 'engine' | 'output';
+
+type HotFolderSpot = 'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet';
 
 export type TroubleKind =
   /** The hot folder does not exist, or its drive is away. */
@@ -11,6 +12,8 @@ export type TroubleKind =
   | 'folderRefused'
   /** There is no room for the files that the hot folder holds. */
   | 'diskFull'
+  /** Files of other types were moved out of the hot folder. */
+  | 'filesAside'
   /** Nobody knows which folder to watch. */
   | 'settingUnreadable'
   /** The process that takes the files in does not stay alive. */
@@ -26,4 +29,6 @@ export type TroubleKind =
 export interface Trouble {
   kind: TroubleKind;
   folder?: string;
+  /** By name. */
+  files?: readonly string[];
 }

@@ -1,4 +1,8 @@
+import { realpath } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import { type WatchedSetting, watchedSettings } from '../service/hotfolder/watcherKinds.ts';
+import type { SettingsService } from '../service/settings/SettingsService.ts';
+import { hotFolderOf } from '../shared/hotFolder.ts';
 import type { ShellContext } from './context.ts';
 import { attempt } from './outcome.ts';
 
@@ -9,6 +13,28 @@ export async function startEnabledWatchers(shell: ShellContext): Promise<void> {
 
 export function isWatchedSetting(key: string): key is WatchedSetting {
   return (watchedSettings as readonly string[]).includes(key);
+}
+
+/** The product that takes its parts from the same folder: of two, each file would go to whichever looks first. */
+export async function rivalOf(
+  settings: SettingsService,
+  key: WatchedSetting,
+  folder: string,
+): Promise<WatchedSetting | undefined> {
+  if (!folder) return undefined;
+  const place = await placeOf(folder);
+  for (const other of watchedSettings) {
+    if (other === key) continue;
+    const record = await settings.loadSettings(other).catch(() => null); // A damaged one is told of by its watcher.
+    if (record?.enabled && hotFolderOf(record) && (await placeOf(hotFolderOf(record))) === place) return other;
+  }
+  return undefined;
+}
+
+/** The same however the folder is reached and, where the system does not mind, spelled. */
+async function placeOf(folder: string): Promise<string> {
+  const path = await realpath(folder).catch(() => resolve(folder));
+  return process.platform === 'linux' ? path : path.toLowerCase();
 }
 
 export async function watchAsSet({ services, stage, ...shell }: ShellContext, key: WatchedSetting): Promise<void> {

@@ -14,6 +14,7 @@ export interface QueuedJob {
 /** The parts that nesting still needs an outline of. */
 export function jobsWithoutOutline(workFolder: string): QueuedJob[] {
   const queued = join(workFolder, 'queued');
+  if (!existsSync(queued)) return []; // No part has come in yet.
   return readdirSync(queued, { withFileTypes: true })
     .filter((entry) => entry.isDirectory())
     .map(({ name }) => queuedJob(workFolder, name))

@@ -1,19 +1,22 @@
 import type { HostWindow } from '../../host/index.ts';
 import type { WatcherOutcome } from '../../shared/channels/index.ts';
-import type { Responds } from '../../shared/mediator/events.ts';
+import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import type { HotFolderSetting } from '../../shared/settingsRecords.ts';
 import { Service } from '../base/Service.ts';
 import { HotFolderWatcher } from './HotFolderWatcher.ts';
 import { IncomingParts } from './IncomingParts.ts';
 import { IncomingSheets } from './IncomingSheets.ts';
 import { ThumbnailQueue } from './ThumbnailQueue.ts';
-import { type WatchedSetting, watcherKinds } from './watcherKinds.ts';
+import { type WatchedSetting, watchedSettings, watcherKinds } from './watcherKinds.ts';
 
 /**
  * Watches the folders into which the print shop drops its files. Each file becomes a job with a thumbnail, and the
  * parts of a burst are prepared for nesting together.
  */
-export class HotFolderService extends Service implements Responds<'CheckMissingThumbs' | 'DatabaseOpened'> {
+export class HotFolderService
+  extends Service
+  implements Responds<'CheckMissingThumbs' | 'DatabaseOpened' | 'TroubleChanged'>
+{
   readonly #thumbnails = new ThumbnailQueue(this);
   readonly #keyrings = new IncomingParts('keyring', 'hotfolder', this, this.#thumbnails);
   readonly #stickers = new IncomingParts('sticker', 'hotfolderSticker', this, this.#thumbnails);
@@ -79,6 +82,12 @@ export class HotFolderService extends Service implements Responds<'CheckMissingT
   /** Parts that came in meanwhile are not in it yet. */
   respondToDatabaseOpened(): Promise<void> {
     return this.finishEarlierParts();
+  }
+
+  respondToTroubleChanged({ spot, trouble }: Payload<'TroubleChanged'>): void {
+    for (const setting of watchedSettings) {
+      if (spot === `${setting}-aside` && !trouble) this.#watchers[setting].forgetFilesAside();
+    }
   }
 
   /** The keyring parts have their outlines: tells the list when all of them have their thumbnails too. */

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { join } from 'node:path';
 import type { HostWindow } from '../../host/index.ts';
 import type { PushChannels, WatcherOutcome } from '../../shared/channels/index.ts';
 import type { WatcherEvent } from '../../shared/engineCommands.ts';
@@ -44,6 +45,7 @@ export class HotFolderWatcher {
   #pauseMs = FIRST_PAUSE_MS;
   #nextStart: NodeJS.Timeout | undefined;
   #trouble: Trouble | null = null;
+  #filesAside: string[] = [];
   #window: HostWindow | null = null;
   readonly #burst = new Burst();
   readonly #counts = { received: 0, processed: 0, errors: 0 };
@@ -191,7 +193,7 @@ export class HotFolderWatcher {
         this.#onLostFile(event.payload.file);
         break;
       case 'unsupported_type':
-        this.#log('warn', `A file of another type was put aside: ${event.payload.file}`);
+        this.#onUselessFile(event.payload.file);
         break;
       default:
         this.#burst.onJob();
@@ -199,6 +201,19 @@ export class HotFolderWatcher {
         this.duties.onJob(event);
         this.#push('event', event);
     }
+  }
+
+  /** The window names such files until its user has read of them: nobody would look for them where they are now. */
+  #onUselessFile(file: string): void {
+    this.#log('warn', `A file of another type was put aside: ${file}`);
+    this.#filesAside.push(file);
+    const folder = join(workFolderPath(this.kind.workFolder), 'bins');
+    const trouble: Trouble = { kind: 'filesAside', folder, files: this.#filesAside };
+    this.service.mediator.notification('TroubleChanged', { spot: `${this.kind.setting}-aside`, trouble });
+  }
+
+  forgetFilesAside(): void {
+    this.#filesAside = [];
   }
 
   #onLostFile(file: string): void {

@@ -1,7 +1,8 @@
 import type { Outcome } from './outcome.ts';
 
 export interface SettingsChannels {
-  'settings:save': (key: string, record: unknown) => { success: boolean };
+  /** The reason is for the user. */
+  'settings:save': (key: string, record: unknown) => { success: true } | { success: false; reason: string };
   /** The record, or null when there is none. */
   'settings:load': (key: string) => unknown;
 }

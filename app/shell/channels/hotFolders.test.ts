@@ -93,6 +93,11 @@ it('watches the folder of the settings: also after the watcher died, and another
   await new Promise((resolve) => setTimeout(resolve, 2000));
   expect(readdirSync(first!)).toEqual(['e.pdf']);
 
+  // Two products would take the files from one another.
+  const refused = await ask('settings:save', 'hotfolder-sheet', { hotFolderPath: join(second!, '.'), enabled: true });
+  expect(refused).toEqual({ success: false, reason: expect.stringContaining('자유형 네스팅') });
+  expect(await services.settings.loadSettings('hotfolder-sheet')).toBeNull();
+
   await watch(second, false);
   expect(await ask('hotfolder:stop')).toEqual({ success: false, error: 'Not running' });
 });

@@ -2,7 +2,7 @@ import type { SettingsKey, SettingsRecords } from '../../../../shared/settingsRe
 import { t } from '../../../i18nRenderer.ts';
 import type { Dialog } from '../../../widgets/Dialog.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
-import { notify, saveRecord } from './settingsWindow.ts';
+import { notify, saveRecord, whyNotSaved } from './settingsWindow.ts';
 
 /** Base of a screen's settings window. It is there at once, with the last values; the saved ones follow. */
 export abstract class SettingsWindowMediator extends ScreenMediator {
@@ -33,8 +33,7 @@ export abstract class SettingsWindowMediator extends ScreenMediator {
     try {
       for (const [key, record] of Object.entries(records)) await saveRecord(key as SettingsKey, record);
     } catch (error) {
-      console.error('[Settings] Not saved:', error);
-      notify(t(`${texts}.saveFailed`), 'error');
+      notify(whyNotSaved(error, t(`${texts}.saveFailed`)), 'error');
       return false;
     }
     this.close();

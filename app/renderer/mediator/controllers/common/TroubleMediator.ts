@@ -10,7 +10,8 @@ import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 
 /** Nothing will change about these: they go when the user has read them. */
-const TO_BE_READ: readonly TroubleKind[] = ['databaseReplaced', 'engineSlow'];
+const TO_BE_READ: readonly TroubleKind[] = ['databaseReplaced', 'engineSlow', 'filesAside'];
+const NAMED_FILES = 5;
 
 const WATCHERS: readonly WatcherArea[] = ['hotfolder', 'hotfolder:sticker', 'hotfolder:sheet'];
 const STUCK_FILE_MS = 8000;
@@ -21,7 +22,8 @@ export class TroubleMediator extends ScreenMediator {
 
   override init(): void {
     elementIfThere('troubles')?.addEventListener('click', ({ target }) => {
-      const spot = (target as HTMLElement).dataset['spot'] as TroubleSpot | undefined;
+      const { spot, folder } = (target as HTMLElement).dataset as { spot?: TroubleSpot; folder?: string };
+      if (folder) void window.qk.invoke('fs:openFile', folder);
       if (spot) this.tellApplication('TroubleChanged', { spot, trouble: null });
     });
     for (const watcher of WATCHERS) {
@@ -70,11 +72,13 @@ export class TroubleMediator extends ScreenMediator {
 
 function cardOf(spot: TroubleSpot, trouble: Trouble | undefined): Markup | false {
   if (!trouble) return false;
-  const { kind, folder = '' } = trouble;
+  const { kind, folder = '', files = [] } = trouble;
+  const names = files.slice(0, NAMED_FILES).join(', ') + (files.length > NAMED_FILES ? ' …' : '');
   return html`
     <div class="guide trouble">
       <i class="ic ic-warn"></i>
-      <div><strong>${t(`trouble.${kind}`)}</strong><span class="muted">${t(`trouble.${kind}Hint`, { folder })}</span></div>
+      <div><strong>${t(`trouble.${kind}`)}</strong><span class="muted">${t(`trouble.${kind}Hint`, { folder, files: names })}</span></div>
+      ${kind === 'filesAside' && html`<button type="button" class="btn" data-folder="${folder}">${t('info.openFolder')}</button>`}
       ${TO_BE_READ.includes(kind) && html`<button type="button" class="btn" data-spot="${spot}">${t('settings.confirm')}</button>`}
     </div>`;
 }

@@ -10,8 +10,16 @@ export async function loadRecord<K extends SettingsKey>(key: K): Promise<Setting
 }
 
 export async function saveRecord<K extends SettingsKey>(key: K, record: SettingsRecords[K]): Promise<void> {
-  const { success } = await window.qk.invoke('settings:save', key, record);
-  if (!success) throw new Error(`${key} was refused`);
+  const answer = await window.qk.invoke('settings:save', key, record);
+  if (!answer.success) throw new RefusedSetting(answer.reason);
+}
+
+/** Its message is for the user. */
+class RefusedSetting extends Error {}
+
+export function whyNotSaved(error: unknown, otherwise: string): string {
+  console.error('[Settings] Not saved:', error);
+  return error instanceof RefusedSetting ? error.message : otherwise;
 }
 
 /** One line beside the settings window. Long ones stay until they can have been read. */

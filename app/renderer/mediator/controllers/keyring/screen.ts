@@ -39,7 +39,7 @@ export const freeformNesting: Screen = {
     sub: 'hotfolderGuide.subFreeform',
     open: ({ settingsMediator }) => settingsMediator.open(),
   },
-  dependsOn: ['hotfolder', 'jobs', 'engine', 'output'],
+  dependsOn: ['hotfolder', 'hotfolder-aside', 'jobs', 'engine', 'output'],
   partList: ({ thumbnailMediator }) => thumbnailMediator,
   buttons: ['startNesting', 'illuStatus', 'settingsBtn'],
 };

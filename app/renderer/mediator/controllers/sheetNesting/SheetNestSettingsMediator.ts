@@ -6,7 +6,7 @@ import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { letFolderBeChosen } from '../common/folderButton.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { loadRecord, saveRecord } from '../common/settingsWindow.ts';
+import { loadRecord, saveRecord, whyNotSaved } from '../common/settingsWindow.ts';
 import { formOf, hotFolderRecordOf, sheetRecordOf } from './sheetForm.ts';
 import { FIELD_IDS, sheetSettingsPages } from './sheetSettingsPages.ts';
 
@@ -54,8 +54,7 @@ export class SheetNestSettingsMediator extends SettingsWindowMediator {
       await saveRecord('hotfolder-sheet', hotFolder);
       await saveRecord('sheet_nesting_options', options);
     } catch (error) {
-      console.error('[Sheet settings] The settings were not saved:', error);
-      showToast(t('sheetSettings.saveFailed'), 'error');
+      showToast(whyNotSaved(error, t('sheetSettings.saveFailed')), 'error');
       return;
     }
     this.close();
