@@ -19,7 +19,15 @@ export interface FolderLines {
 }
 
 export async function readFolderLines(folder: string): Promise<FolderLines> {
-  return (await readRecord(inspectFolderIndexPath(folder), isFolderLines)) ?? { folder, files: {} };
+  const lines = await readRecord(inspectFolderIndexPath(folder), isFolderLines);
+  if (!lines) return { folder, files: {} };
+  for (const [name, block] of Object.entries(lines.files)) lines.files[name] = presentForm(block);
+  return lines;
+}
+
+/** The first versions had a single line for each file. */
+function presentForm({ line, ...block }: InspectReportBlock & { line?: string }): InspectReportBlock {
+  return { ...block, lines: block.lines ?? [line ?? ''], detail: block.detail ?? [] };
 }
 
 /**

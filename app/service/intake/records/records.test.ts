@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { writeRecord } from '../../base/recordFile.ts';
 import { runtime } from '../../base/runtime.ts';
 import { ServiceMediator } from '../../base/ServiceMediator.ts';
 import { IntakeCore } from '../IntakeCore.ts';
@@ -14,6 +15,7 @@ import {
   updateIntakeInspectReport,
 } from './folderLines.ts';
 import { changeInspectRecord, intakeRecordPath, saveIntakeInspectRecord } from './inspectRecord.ts';
+import { inspectFolderIndexPath } from './keys.ts';
 
 const core = new IntakeCore({ serviceMediator: new ServiceMediator() });
 const folderOf = async (name: string) => {
@@ -35,6 +37,16 @@ test('a folder gets its report with the first file that needs one, and then with
     'A4',
     ...['caution', 'note', 'ok', 'ok'],
   ]);
+});
+
+test('a file that an earlier version reported in one line keeps that line', async () => {
+  const folder = await folderOf('earlier');
+  await writeRecord(inspectFolderIndexPath(folder), {
+    folder,
+    files: { 'a.pdf': { level: 'caution', line: 'old line' } },
+  });
+  const report = await updateIntakeInspectReport(core, folder, 'b.pdf', block('danger'));
+  expect((await readFile(report!, 'utf8')).split('\r\n').filter(Boolean).slice(2)).toEqual(['danger', 'old line']);
 });
 
 test('a customer’s own file keeps its place, and lines of outline copies last as long as their copies', async () => {
