@@ -31,6 +31,12 @@ export function submissionTime(submittedAt: unknown): LocalTimeParts {
   return localPartsOfUtc(String(submittedAt ?? '').slice(0, 19)) ?? localParts(new Date());
 }
 
+/** The same moment in ms since 1970; null when it can't be read. */
+export function submissionMoment(submittedAt: unknown): number | null {
+  const utc = normalizeUtc(String(submittedAt ?? '').slice(0, 19));
+  return utc ? momentOf(utc).getTime() : null;
+}
+
 const SERVER_TIME = /^(\d{4}-\d\d-\d\d)[ T](\d\d):(\d\d)(?::(\d\d)(?:\.\d+)?)?\s*(?:Z|([+-])(\d\d):?(\d\d))?$/i;
 
 /** A time of the web service as 'YYYY-MM-DD HH:MM:SS' in UTC; empty when it can't be read. */

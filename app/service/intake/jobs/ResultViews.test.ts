@@ -5,7 +5,7 @@ import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import { intakeRow } from '../../../shared/intake/orderRow.ts';
 import { CustomerFolders } from '../folders/CustomerFolders.ts';
 import { intakeStage } from '../intakeStage.ts';
-import { updateIntakeInspectReport } from '../records/folderLines.ts';
+import { changeFolderLines, updateIntakeInspectReport } from '../records/folderLines.ts';
 import { ResultViews } from './ResultViews.ts';
 
 const { core, base, put, set } = intakeStage();
@@ -68,6 +68,18 @@ test('without a record the lines of the customer’s folder tell, but not those 
   expect(await views.getIntakeResultSummaries([row])).toMatchObject([
     { status: 'done', files: 1, caution: 1, fixed: 1 },
   ]);
+
+  // Of a submission that never came they tell nothing: another customer's number may end alike, and this one may send again.
+  const never = [
+    { ...order, order_name: '최' },
+    { ...order, submitted_at: '2026-05-10 03:00:02' },
+  ];
+  await changeFolderLines(core, folder, ({ files }) => {
+    files['a.pdf']!.at = '2026-05-10T03:00:01.000Z';
+    return true;
+  });
+  const summaries = await views.getIntakeResultSummaries([row, ...never.map(intakeRow)]);
+  expect(summaries.map(({ status }) => status)).toEqual(['done', 'none', 'none']);
 
   const sentAgain = intakeRow({ ...order, submit_id: '9', reaccept_notice_id: '3' });
   expect(await views.getIntakeResultDetail(sentAgain)).toMatchObject({

@@ -1,5 +1,7 @@
 import { messageOf } from '../../../shared/errors.ts';
 import type { IntakeResultDetail, IntakeResultSummary } from '../../../shared/intake/intakeResults.ts';
+import { submissionMoment } from '../../../shared/intake/localTime.ts';
+import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
 import { intakeFolderRef, intakeRowOrder } from '../../../shared/intake/orderInfo.ts';
 import type { IntakeRowRef } from '../../../shared/intake/orderRow.ts';
 import { parseReaccept } from '../../../shared/intake/reaccept.ts';
@@ -62,8 +64,10 @@ export class ResultViews {
       const folder = record?.folder || live.find((job) => job.folder)?.folder || '';
       return { source: 'record' as const, folder, entries, key, intakes };
     }
-    const ladder = await this.folders.resolveIntakeFolderLadder(client_label, submitted_at, intakeRowOrder(row));
-    const found = await resultsOfFolder(ladder ?? []);
+    const order = intakeRowOrder(row);
+    const ladder = await this.folders.resolveIntakeFolderLadder(client_label, submitted_at, order);
+    const submission = { customer: orderIdentity(order), submittedAt: submissionMoment(submitted_at) };
+    const found = await resultsOfFolder(ladder ?? [], submission);
     if (!found) return { source: 'none' as const, folder: '', entries: [], key: null, intakes };
     return { source: 'folder-index' as const, ...found, key: null, intakes };
   }

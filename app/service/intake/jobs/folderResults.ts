@@ -1,6 +1,7 @@
-import { basename, join, parse } from 'node:path';
+import { basename, dirname, join, parse } from 'node:path';
 import { finalFixName } from '../../../shared/intake/madeNames.ts';
 import { isReacceptDirName } from '../../../shared/intake/reaccept.ts';
+import type { OrderIdentity } from '../../../shared/intake/receivedFile.ts';
 import { fileExists } from '../../base/files.ts';
 import { readFolderLines } from '../records/folderLines.ts';
 import type { InspectReportBlock } from '../report/fileBlock.ts';
@@ -9,17 +10,24 @@ import type { ResultJob, ResultJobs } from './resultRecord.ts';
 
 /**
  * What a folder's report lines tell of a submission that has no record (any more); null when none of the folders has any.
- * The folder of the customer's other files of that day shows those too.
+ * The folder of the customer's other files of that day shows those too, unless they came before it.
  */
 export async function resultsOfFolder(
   candidates: readonly string[],
+  { customer, submittedAt }: { customer: OrderIdentity | null; submittedAt: number | null },
 ): Promise<{ folder: string; entries: IntakeResultEntry[] } | null> {
+  const [exact = ''] = candidates;
   // Files that were sent again have a folder of their own: those of the first time are not theirs.
-  const isSentAgain = (folder: string | undefined) => isReacceptDirName(basename(folder ?? ''));
+  const isSentAgain = (folder: string) => isReacceptDirName(basename(folder));
+  const isCustomers = (folder: string) => {
+    const own = isSentAgain(folder) ? dirname(folder) : folder;
+    return folder === exact || (customer !== null && basename(own).normalize().startsWith(customer.name));
+  };
   for (const folder of candidates) {
-    if (isSentAgain(folder) !== isSentAgain(candidates[0])) continue;
+    if (isSentAgain(folder) !== isSentAgain(exact) || !isCustomers(folder)) continue;
     const { files } = await readFolderLines(folder);
-    const blocks = Object.entries(files);
+    const isOlder = ({ at }: InspectReportBlock) => Date.parse(at ?? '') < (submittedAt ?? 0);
+    const blocks = Object.entries(files).filter(([, block]) => !isOlder(block));
     if (blocks.length === 0) continue;
     const entries = blocks.map(async ([name, block]) => ({
       name,

@@ -1,7 +1,7 @@
 /** Whether the web service is to ask a customer for new files, and for which. */
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { type InspectResult, inspectLevel } from '../../../shared/intake/inspection.ts';
-import { normalizeUtc } from '../../../shared/intake/localTime.ts';
+import { submissionMoment } from '../../../shared/intake/localTime.ts';
 import { mainJobs } from '../jobs/resultEntries.ts';
 import type { IntakeResultRecord, ResultFile } from '../jobs/resultRecord.ts';
 import type { InspectRecord } from '../records/inspectRecord.ts';
@@ -128,6 +128,5 @@ function summaryStatus(record: InspectRecord): 'sent' | 'pending' | 'refused' {
 
 /** Of a time that the web service tells; one that can't be read is none. */
 function isStale(submittedAt: unknown, now: number): boolean {
-  const utc = normalizeUtc(String(submittedAt ?? '').slice(0, 19));
-  return utc !== '' && now - Date.parse(`${utc.replace(' ', 'T')}Z`) > STALE_MS;
+  return now - (submissionMoment(submittedAt) ?? now) > STALE_MS;
 }

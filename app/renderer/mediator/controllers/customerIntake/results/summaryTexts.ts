@@ -1,6 +1,6 @@
 /** The title of the results window, and the line that sums its rows up. */
 import type { IntakeBatchSummary, IntakeJobSnapshot } from '../../../../../shared/intake/intakeJobs.ts';
-import { normalizeUtc } from '../../../../../shared/intake/localTime.ts';
+import { submissionMoment } from '../../../../../shared/intake/localTime.ts';
 import type { IntakeRowRef } from '../../../../../shared/intake/orderRow.ts';
 import { isUnderWay, madeFinalCopy } from '../../../../../shared/intake/outcomes.ts';
 import { localStamp } from '../../../../../shared/intake/remoteRows.ts';
@@ -31,8 +31,8 @@ export function directTitle(at: string | null): WindowTitle {
 
 /** A time that can't be read is shown as it came. */
 function localTime(submittedAt = ''): string {
-  const utc = normalizeUtc(submittedAt.slice(0, 19));
-  return utc ? localStamp(Date.parse(`${utc.replace(' ', 'T')}Z`)) : submittedAt || '-';
+  const moment = submissionMoment(submittedAt);
+  return moment === null ? submittedAt || '-' : localStamp(moment);
 }
 
 interface Counts {
