@@ -1,8 +1,9 @@
 /**
- * Where the shop's work stands still or has suffered: a hot folder by its settings key, a database, the engine, or the
+ * Where the shop's work stands still or has suffered: settings or a hot folder by their key, a database, the engine, or the
  * folder for accepted sheets.
  */
-export type TroubleSpot = HotFolderSpot | `${HotFolderSpot}-aside` | 'jobs' | 'sheets' | 'engine' | 'output';
+export type TroubleSpot =
+  HotFolderSpot | `${HotFolderSpot}-aside` | 'impose_presets' | 'impose_auto' | 'jobs' | 'sheets' | 'engine' | 'output';
 
 type HotFolderSpot = 'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet';
 
@@ -16,6 +17,10 @@ export type TroubleKind =
   | 'filesAside'
   /** Nobody knows which folder to watch. */
   | 'settingUnreadable'
+  /** Books would be imposed in another way than the shop's. */
+  | 'presetsRenewed'
+  /** Nobody knows whether, and where, books are waited for. */
+  | 'autoLinkUnreadable'
   /** The process that takes the files in does not stay alive. */
   | 'watcherStopped'
   /** A database was damaged: a new one holds what could be saved. */

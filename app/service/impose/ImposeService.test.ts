@@ -38,10 +38,17 @@ test('Books are imposed one at a time in the order they came, and none is lost f
   expect(most).toBe(1);
   expect(stage.requests.map(({ file_label }) => `${file_label}.pdf`)).toEqual(names);
 
+  // Only what has been sent makes room for others.
+  const [newest, sent, oldest] = [0, 50, 51].map((at) => stage.service.jobs.list[at]!.id);
+  for (const id of [newest!, sent!]) await stage.service.exports.exportJob(id);
   await stage.add('one more.pdf');
   await stage.settled();
-  expect(stage.service.jobs.list).toHaveLength(50);
-  expect(readdirSync(join(ownFolder, 'jobs'))).toHaveLength(50);
+  expect([newest, sent, oldest].map((id) => stage.service.jobs.find(id!)?.status)).toEqual([
+    'done',
+    undefined,
+    'ready',
+  ]);
+  expect(readdirSync(join(ownFolder, 'jobs'))).toHaveLength(52);
   expect(stage.log.join()).not.toContain('book');
 });
 

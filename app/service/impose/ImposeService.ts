@@ -3,7 +3,9 @@ import type { JobAnswer, JobPatch } from '../../shared/channels/impose.ts';
 import type { ImposeOverrides } from '../../shared/impose/enginePreset.ts';
 import { ANNOTS_CHOICES, type ImposeLayout, SIZE_CHOICES } from '../../shared/impose/imposeCommand.ts';
 import type { ImposeJob, ImposeJobDetail, ImposeState } from '../../shared/impose/imposeJobs.ts';
+import { IMPOSE_PRESETS_KEY } from '../../shared/impose/preset.ts';
 import { needsChoice } from '../../shared/impose/warnings.ts';
+import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
 import { readText } from '../base/files.ts';
 import { runtime } from '../base/runtime.ts';
@@ -19,7 +21,7 @@ import { Previews } from './Previews.ts';
 const RETRY_MS = 10_000;
 
 /** Lays books out on press sheets, one at a time. Its log names no file and no folder: those hold customers' names. */
-export class ImposeService extends Service {
+export class ImposeService extends Service implements Responds<'TroubleChanged'> {
   readonly presets: PresetStore;
   readonly jobs: JobStore;
   readonly exports: JobExports;
@@ -34,7 +36,7 @@ export class ImposeService extends Service {
   constructor(ctx: ServiceContext) {
     super(ctx);
     const folder = join(runtime().userDataDir, 'impose');
-    this.presets = new PresetStore(this.logger);
+    this.presets = new PresetStore(this);
     this.jobs = new JobStore(folder, this.logger, (jobs) => this.mediator.notification('ImposeJobsChanged', { jobs }));
     this.exports = new JobExports(this);
     this.previews = new Previews(folder, this.presets, this.logger);
@@ -65,6 +67,11 @@ export class ImposeService extends Service {
       throw error;
     });
     return this.#loading;
+  }
+
+  /** The window takes a trouble away that somebody has read. */
+  async respondToTroubleChanged({ spot, trouble }: Payload<'TroubleChanged'>): Promise<void> {
+    if (spot === IMPOSE_PRESETS_KEY && !trouble) await this.presets.confirm();
   }
 
   async state(): Promise<ImposeState> {

@@ -55,6 +55,8 @@ export class JobExports {
     const { jobs, logger } = this.service;
     const job = await this.service.find(id);
     if (!job) return refused('not_found');
+    const replaced = await this.#refusalOfReplaced(job);
+    if (replaced) return refused(replaced);
     const output = job.result?.output;
     if (!output || willChange(job) || !(await isWithinReach(output))) return refused('no_output');
     if (job.status === 'review') {
@@ -77,7 +79,7 @@ export class JobExports {
       }
     } catch (error) {
       logger.warn('[ImposeService] 내보내기 실패:', id, codeOf(error));
-      return refused('copy_failed', codeOf(error));
+      return refused((await this.#refusalOfReplaced(job)) ?? 'copy_failed', codeOf(error));
     }
 
     job.exported = { path, at: new Date().toISOString(), mode };
@@ -89,6 +91,15 @@ export class JobExports {
     await jobs.touch(job);
     if (job.auto) await this.service.auto.exported(job);
     return { ok: true, path };
+  }
+
+  /** Null: the file of the job is what it was. Nobody has seen yet that its sheets are those of an earlier one. */
+  async #refusalOfReplaced(job: ImposeJob): Promise<ExportFailure | null> {
+    const { auto, jobs } = this.service;
+    if (!(await auto.isReplaced(job))) return null;
+    await auto.letGo(job);
+    if (!jobs.find(job.id)) return 'not_found';
+    return job.status === 'review' ? 'needs_ack' : null;
   }
 
   async #targetOf(job: ImposeJob): Promise<{ folder: string; name: string } | { reason: ExportFailure }> {
@@ -116,8 +127,9 @@ export class JobExports {
       job.sendingTo = dest;
       await this.service.jobs.touch(job);
     };
+    const isWhole = async () => !(await this.service.auto.isReplaced(job));
     try {
-      return (await deliverCopy(folder, { src: output, name, begins, begun: job.sendingTo })).dest;
+      return (await deliverCopy(folder, { src: output, name, begins, begun: job.sendingTo, isWhole })).dest;
     } catch (error) {
       if (hasBegun) delete job.sendingTo; // Nothing of it is left there. What lies there later is another's.
       throw error;

@@ -62,18 +62,25 @@ export class JobRunner {
   async #runToItsEnd(job: ImposeJob): Promise<void> {
     const { auto, jobs, turns } = this.service;
     await turns.run(job.id, async () => {
+      if (!jobs.find(job.id)) return; // Before its turn came, its file was replaced.
       const outcome = await this.#run(job);
+      if (await auto.isReplaced(job)) {
+        job.result = null; // Half of what was read may be of the other file.
+        return auto.letGo(job);
+      }
       if (couldNotRead(outcome) && (await auto.isAway(job))) job.status = 'queued';
       else this.#conclude(job, outcome);
     });
     const isOutdated = this.#isOutdated;
     [this.#running, this.#isOutdated] = [null, false];
     const isPutOff = job.status === 'queued';
-    // Before anybody takes the result for what he has asked for.
-    if (isOutdated && !isPutOff) await this.service.rerun(job.id);
-    else await jobs.touch(job);
-    // The next job doesn't wait for it: a share may be slow.
-    if (!isOutdated && !isPutOff) auto.goOn(job);
+    if (jobs.find(job.id)) {
+      // Before anybody takes the result for what he has asked for.
+      if (isOutdated && !isPutOff) await this.service.rerun(job.id);
+      else await jobs.touch(job);
+      // The next job doesn't wait for it: a share may be slow.
+      if (!isOutdated && !isPutOff) auto.goOn(job);
+    }
     this.#next();
   }
 
@@ -125,22 +132,23 @@ export class JobRunner {
     await mkdir(folder, { recursive: true });
     for (const part of [layoutPart, outputPart]) await rm(part, { force: true });
 
-    const answer = (await isWithinReach(job.srcPath))
-      ? await runImpose(
-          {
-            type: 'impose',
-            input: job.srcPath,
-            output: outputPart,
-            layout_path: layoutPart,
-            preset: toEnginePreset(preset, job.overrides),
-            choices: job.choices as Record<string, PageChoice>,
-            font_path: imposeFont(),
-            file_label: withoutPdf(job.fileName),
-          },
-          'Impose',
-          ENGINE_TIMEOUT_MS,
-        )
-      : await answerForMissingBook(layoutPart);
+    const answer =
+      !job.auto?.replaced && (await isWithinReach(job.srcPath))
+        ? await runImpose(
+            {
+              type: 'impose',
+              input: job.srcPath,
+              output: outputPart,
+              layout_path: layoutPart,
+              preset: toEnginePreset(preset, job.overrides),
+              choices: job.choices as Record<string, PageChoice>,
+              font_path: imposeFont(),
+              file_label: withoutPdf(job.fileName),
+            },
+            'Impose',
+            ENGINE_TIMEOUT_MS,
+          )
+        : await answerForMissingBook(layoutPart);
 
     if (!answer.ok) for (const part of [layoutPart, outputPart]) await rm(part, { force: true });
     return { answer, layoutPath: await replaced(layoutFile), output: await replaced(outputFile) };

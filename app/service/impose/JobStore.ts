@@ -44,12 +44,12 @@ export class JobStore {
     return join(this.folder, 'jobs', id);
   }
 
-  /** They come to the top, the last of them first. Of the others, the newest are kept, and those that have something to do. */
+  /** They come to the top, the last of them first. Of the others only those make room that have been sent. */
   async add(files: readonly NewJob[], preset: ImposePreset): Promise<ImposeJob[]> {
     const added = files.map((file) => newJob(file, preset));
     this.list = [...added.toReversed(), ...this.list];
-    const isOver = ({ status, auto }: ImposeJob, at: number) =>
-      at >= MAX_JOBS && status !== 'running' && status !== 'queued' && !(auto && !auto.moved);
+    const isOver = ({ exported, status, auto }: ImposeJob, at: number) =>
+      at >= MAX_JOBS && exported && status !== 'running' && status !== 'queued' && (!auto || auto.moved);
     await this.remove(...this.list.filter(isOver));
     return added;
   }

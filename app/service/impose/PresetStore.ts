@@ -13,7 +13,7 @@ import { validatePreset } from '../../shared/impose/presetErrors.ts';
 import { readRecord } from '../../shared/impose/readValues.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { defaultOutputFolder } from '../base/defaultFolders.ts';
-import type { ServiceConsole } from '../base/Service.ts';
+import type { Service } from '../base/Service.ts';
 import { loadRecord, settingsService } from './settingsRecords.ts';
 
 /** The presets of the shop. They are made at their first use, since only then the window has set its language. */
@@ -22,7 +22,7 @@ export class PresetStore {
   /** Reading, making and changing them, one after another. */
   readonly #queue = new SerialQueue();
 
-  constructor(private readonly logger: ServiceConsole) {}
+  constructor(private readonly service: Pick<Service, 'mediator' | 'logger'>) {}
 
   /** Fails as long as they can't be read: the built-in ones must not take the place of a shop's own. */
   read(): Promise<ImposePresets> {
@@ -44,14 +44,23 @@ export class PresetStore {
 
   delete(id: string) {
     return this.#queue.run(async () => {
-      const { presets, defaultId } = await this.#load();
+      const known = await this.#load();
+      const { presets, defaultId } = known;
       const refused = (code: string) => ({ ok: false as const, errors: [{ code }] });
       if (presets.length <= 1) return refused('lastPreset');
       const others = presets.filter((preset) => preset.id !== id);
       if (others.length === presets.length) return refused('notFound');
       const next = defaultId === id ? others[0]!.id : defaultId;
-      await this.#store({ version: 1, presets: others, defaultId: next });
+      await this.#store({ ...known, presets: others, defaultId: next });
       return { ok: true as const, presets: others, defaultId: next };
+    });
+  }
+
+  /** Somebody has looked at those that took the place of damaged ones. */
+  confirm(): Promise<void> {
+    return this.#queue.run(async () => {
+      const { renewed, ...presets } = await this.#load();
+      if (renewed) await this.#store(presets);
     });
   }
 
@@ -67,31 +76,43 @@ export class PresetStore {
   async #save(raw: unknown): Promise<SavedPreset> {
     const errors = validatePreset(raw);
     if (errors.length > 0) return { ok: false, errors };
-    const { presets, defaultId } = await this.#load();
+    const known = await this.#load();
+    const { presets } = known;
     const given = this.normalize(raw);
     const id = given.id || `p-${Date.now().toString(36)}${randomBytes(2).toString('hex')}`;
     const preset = { ...given, id, updatedAt: new Date().toISOString() };
     const isKnown = presets.some((each) => each.id === id);
     const changed = isKnown ? presets.map((each) => (each.id === id ? preset : each)) : [...presets, preset];
-    await this.#store({ version: 1, presets: changed, defaultId });
+    await this.#store({ ...known, presets: changed });
     return { ok: true, preset, presets: changed };
   }
 
   async #load(): Promise<ImposePresets> {
     if (this.#presets) return this.#presets;
-    const { presets, defaultId } = readRecord(await loadRecord(IMPOSE_PRESETS_KEY));
+    const record = await loadRecord(IMPOSE_PRESETS_KEY);
+    const { presets, defaultId, renewed } = readRecord(record);
     const stored = Array.isArray(presets) ? presets.filter((raw) => Object.keys(readRecord(raw)).length > 0) : [];
     if (stored.length > 0) {
       const known = withOwnIds(stored.map((raw) => this.normalize(raw)));
       const preset = known.find(({ id }) => id === defaultId) ?? known[0]!;
-      this.#presets = { version: 1, presets: known, defaultId: preset.id };
+      this.#presets = { version: 1, presets: known, defaultId: preset.id, ...(renewed === true && { renewed }) };
+      this.#tellOfRenewed(this.#presets);
       return this.#presets;
     }
     const builtIns = defaultPresets(language()).map((preset) => this.normalize(preset));
-    const made: ImposePresets = { version: 1, presets: builtIns, defaultId: builtIns[0]!.id };
+    const made: ImposePresets = {
+      ...{ version: 1, presets: builtIns, defaultId: builtIns[0]!.id },
+      ...(record && { renewed: true }), // There were others.
+    };
     await this.#store(made);
-    this.logger.log('[ImposeService] 기본 프리셋 생성:', language());
+    this.#tellOfRenewed(made);
+    this.service.logger.log('[ImposeService] 기본 프리셋 생성:', language());
     return made;
+  }
+
+  #tellOfRenewed({ renewed }: ImposePresets): void {
+    const trouble = { kind: 'presetsRenewed' } as const;
+    if (renewed) this.service.mediator.notification('TroubleChanged', { spot: IMPOSE_PRESETS_KEY, trouble });
   }
 
   async #store(presets: ImposePresets): Promise<void> {

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { ImposeAnswer, ImposeRequest } from '../../shared/impose/imposeCommand.ts';
 import type { ImposeJob, ImposeJobSummary, ImposeStatus } from '../../shared/impose/imposeJobs.ts';
@@ -22,7 +22,7 @@ export class ImposeStage {
   readonly log: string[] = [];
   readonly told: ImposeJobSummary[][] = [];
   readonly requests: Request[] = [];
-  /** Its output is a file with the name of the book. */
+  /** Its output says what the book said when the run began. */
   answer: (request: Request) => Partial<Answer> | Promise<Partial<Answer>> = () => ({});
   readonly settings: SettingsService;
   readonly #context;
@@ -78,8 +78,9 @@ export class ImposeStage {
   /** In place of `runImpose`. */
   readonly engine = async (request: Request): Promise<Answer> => {
     this.requests.push(request);
+    const book = request.input && readFileSync(request.input, 'utf8');
     const answer = { ok: true, warnings: [], stops: [], ...(await this.answer(request)) } as Answer;
-    if (answer.ok && request.output && !answer.stops?.length) writeFileSync(request.output, `imposed ${request.input}`);
+    if (answer.ok && request.output && !answer.stops?.length) writeFileSync(request.output, `imposed ${book}`);
     if (answer.ok && request.layout_path) writeFileSync(request.layout_path, '{"sheets":[]}');
     return answer;
   };

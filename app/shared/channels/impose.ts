@@ -76,4 +76,5 @@ export type ExportFailure =
   | 'folder_missing'
   | 'folder_create_failed'
   | 'copy_failed'
+  | 'presets_renewed'
   | 'canceled';

@@ -176,6 +176,7 @@ export const AUTO_HOLD_CODES = [
   'auto_cover',
   'auto_duplicate',
   'auto_export_failed',
+  'auto_replaced',
 ] as const;
 export type AutoHoldCode = (typeof AUTO_HOLD_CODES)[number];
 

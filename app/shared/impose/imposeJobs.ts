@@ -76,6 +76,15 @@ export interface ImposeExportRecord {
 
 export type ExportMode = 'folder' | 'save';
 
+/** A file as it was when its job was made: another one under its path is a book of its own. */
+export interface InputFile {
+  /** SHA-256. */
+  hash: string;
+  size: number;
+  mtimeMs: number;
+  ctimeMs: number;
+}
+
 export interface ImposeAutoBlock {
   kind: AutoKind;
   /** It is copied, not imposed. */
@@ -95,8 +104,12 @@ export interface ImposeAutoBlock {
   selected: boolean;
   /** this came of it. */
   select: AutoSelect | null;
-  /** The input lies in the folder of what is done. */
+  /** Missing in jobs of earlier versions. */
+  file?: InputFile;
+  /** The input lies in the folder of what is done, or nobody has it any more. */
   moved: boolean;
+  /** Another file has taken its place. */
+  replaced?: true;
   exportedBy: 'auto' | 'manual' | null;
 }
 

@@ -58,6 +58,8 @@ export interface ImposePresets {
   version: 1;
   presets: ImposePreset[];
   defaultId: string;
+  /** The shop's own were damaged, and nobody has confirmed yet what took their place. */
+  renewed?: true;
 }
 
 export const IMPOSE_PRESETS_KEY = 'impose_presets';

@@ -5,11 +5,12 @@ import { type AutoSettings, IMPOSE_AUTO_KEY, normalizeAutoSettings } from '../..
 import type { ImposeAutoState } from '../../../shared/impose/imposeJobs.ts';
 import { customerIntakeFields } from '../../../shared/settings/customerIntake.ts';
 import { valuesOf } from '../../../shared/settings/fields.ts';
+import type { Trouble } from '../../../shared/troubles.ts';
 import { askFolder } from '../../base/askFolder.ts';
 import { checkCopyDest } from '../../base/copyDestination.ts';
 import { isFolder, readFolder } from '../../base/files.ts';
 import { codeOf } from '../errorCode.ts';
-import type { PresetStore } from '../PresetStore.ts';
+import type { ImposeService } from '../ImposeService.ts';
 import { loadRecord, settingsService } from '../settingsRecords.ts';
 import { foldersOfKind } from './kindFolders.ts';
 
@@ -20,11 +21,15 @@ export class AutoFolders {
   #settings: AutoSettings | null = null;
   #intake = { folder: '', until: 0 };
 
-  constructor(private readonly presets: PresetStore) {}
+  constructor(private readonly service: Pick<ImposeService, 'mediator' | 'presets'>) {}
 
   async settings(): Promise<AutoSettings> {
-    const stored = this.#settings ?? (await loadRecord(IMPOSE_AUTO_KEY));
-    this.#settings ??= normalizeAutoSettings(stored); // New ones may have been saved meanwhile.
+    if (this.#settings) return this.#settings;
+    const stored = await loadRecord(IMPOSE_AUTO_KEY);
+    if (this.#settings) return this.#settings; // New ones have been saved meanwhile.
+    this.#settings = normalizeAutoSettings(stored);
+    const isDamaged = stored && !Object.hasOwn(stored, 'watch');
+    if (isDamaged) this.#tell({ kind: 'autoLinkUnreadable' });
     return this.#settings;
   }
 
@@ -33,7 +38,12 @@ export class AutoFolders {
     await settingsService().saveSettings(IMPOSE_AUTO_KEY, { ...settings, savedAt: new Date().toISOString() });
     this.#settings = settings;
     this.#intake.until = 0;
+    this.#tell(null);
     return settings;
+  }
+
+  #tell(trouble: Trouble | null): void {
+    this.service.mediator.notification('TroubleChanged', { spot: IMPOSE_AUTO_KEY, trouble });
   }
 
   /** Empty when nothing is watched. */
@@ -71,7 +81,7 @@ export class AutoFolders {
   async singleFolder(): Promise<string> {
     const { singleFolder } = await this.settings();
     if (singleFolder) return singleFolder;
-    const { presets, defaultId } = await this.presets.read();
+    const { presets, defaultId } = await this.service.presets.read();
     const preset = presets.find(({ id }) => id === defaultId) ?? presets[0];
     return preset?.output.folder ?? '';
   }

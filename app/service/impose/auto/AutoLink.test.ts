@@ -1,8 +1,18 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { localDay } from '../../../shared/impose/autoRules.ts';
 import type { ImposeJob } from '../../../shared/impose/imposeJobs.ts';
+import { runtime } from '../../base/runtime.ts';
 import { diesWithin } from '../../nesting/lifeSpan.ts';
 import { ImposeStage } from '../imposeStage.ts';
 
@@ -42,7 +52,7 @@ const detected = (size: { w: number; h: number }) =>
 /** Two looks, as long as a file must stay unchanged. */
 async function look(): Promise<string[]> {
   for (const _ of '12') await stage.service.auto.watcher.tick();
-  await vi.waitFor(() => expect(stage.service.jobs.list.length).toBeGreaterThan(0));
+  await vi.waitFor(() => expect(stage.service.jobs.list.length).toBeGreaterThan(0), 5000);
   return stage.settled();
 }
 const inDone = (kind: string) => join(root, kind, '처리됨', localDay(new Date()));
@@ -137,6 +147,81 @@ test('The same file is held in the same order only', async () => {
   expect(stage.service.jobs.list[0]!.result!.warnings).toMatchObject([
     { code: 'auto_duplicate', values: { name: '1.pdf' } },
   ]);
+});
+
+test('A corrected book goes out, and nobody takes the sheets of the earlier one for its own', async () => {
+  /** As programs do that keep the time: only the content tells. */
+  const correct = (name: string) => {
+    const path = join(root, name);
+    const { atime, mtime } = statSync(path);
+    writeFileSync(`${path}.new`, readFileSync(path, 'utf8').replace('first', 'later'));
+    utimesSync(`${path}.new`, atime, mtime);
+    renameSync(`${path}.new`, path);
+  };
+  const sent = () => readdirSync(output).map((name) => readFileSync(join(output, name), 'utf8'));
+  const settle = async () => {
+    for (const _ of '1234') await stage.service.auto.watcher.tick();
+    await vi.waitFor(() => expect(stage.service.jobs.list[0]?.status).toBe('done'), 5000);
+    return stage.settled();
+  };
+
+  // While it is imposed, nobody knows of which one the sheets are.
+  const clean = stage.answer;
+  stage.answer = (request) => {
+    if (!request.no_output) {
+      stage.answer = clean;
+      correct('무선/a.pdf');
+    }
+    return clean(request);
+  };
+  stage.put('watched/무선/a.pdf', 'first a');
+  expect(await settle()).toEqual(['done']);
+  expect(sent()).toEqual(['imposed later a']);
+
+  // While it waits for a person, its sheets wait on.
+  stage.answer = (request) => ({ ...clean(request), warnings: [{ code: 'outer_bleed_cut' }] });
+  stage.put('watched/무선/b.pdf', 'first b');
+  stage.put('watched/무선/b.pdf.qk.json', sidecarOf('order'));
+  expect(await look()).toEqual(['review', 'done']);
+  const [held] = stage.service.jobs.list;
+  correct('무선/b.pdf');
+  expect(await stage.service.exports.exportJob(held!.id, { ack: true })).toEqual({ ok: false, reason: 'needs_ack' });
+  expect(held!.result!.warnings.at(-1)).toMatchObject({ code: 'auto_replaced', level: 'review' });
+  stage.answer = clean;
+  expect(await settle()).toEqual(['done', 'review', 'done']);
+  expect(await stage.service.exports.exportJob(held!.id, { ack: true })).toMatchObject({ ok: true });
+  expect(sent().sort()).toEqual(['imposed first b', 'imposed later a', 'imposed later b']);
+
+  // Removed from the list, and damaged because it was copied half: neither takes the new file along.
+  stage.answer = () => ({ stops: [{ code: 'open_failed', page: null, options: [], values: {} }] });
+  for (const name of ['c', 'd']) stage.put(`watched/무선/${name}.pdf`, `first ${name}`);
+  await vi.waitFor(async () => expect((await look()).slice(0, 2)).toEqual(['stopped', 'stopped']), 5000);
+  stage.answer = clean;
+  for (const name of ['c', 'd']) correct(`무선/${name}.pdf`);
+  await stage.service.removeJob(stage.service.jobs.list[0]!.id);
+  await vi.waitFor(async () => expect((await settle()).slice(0, 2)).toEqual(['done', 'done']), 5000);
+  expect(stage.service.jobs.list).toHaveLength(5);
+  expect(sent()).toEqual(expect.arrayContaining(['imposed later c', 'imposed later d']));
+});
+
+test('Damaged settings are told of; books wait until somebody has confirmed the presets that took their place', async () => {
+  const troubles: unknown[] = [];
+  stage.service.mediator.addObserver('TroubleChanged', null, ({ trouble }) => void troubles.push(trouble?.kind));
+  for (const name of ['impose_presets', 'impose_auto']) {
+    writeFileSync(join(runtime().userDataDir, `settings/${name}.json`), '{"presets":[{"name":"Ours"');
+  }
+  await stage.restart();
+  await watch();
+  for (const name of ['a', 'b']) {
+    stage.put(`watched/무선/${name}.pdf`);
+    expect((await look())[0]).toBe('review');
+    expect(stage.service.jobs.list[0]!.result!.warnings).toMatchObject([{ values: { reason: 'presets_renewed' } }]);
+    await stage.restart();
+  }
+  expect(troubles).toEqual(['autoLinkUnreadable', undefined, 'presetsRenewed', 'presetsRenewed']);
+  await stage.service.respondToTroubleChanged({ spot: 'impose_presets', trouble: null });
+  stage.put('watched/무선/c.pdf');
+  expect(await look()).toEqual(['done', 'review', 'review']);
 });
 
 test('Without its folder a share gives nothing away: nothing is made there, and no job is lost', async () => {

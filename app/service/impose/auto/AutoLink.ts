@@ -1,4 +1,6 @@
-import { resolve } from 'node:path';
+import type { Stats } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { autoWarnings, holdWarning, KIND_METHOD, parseSidecar } from '../../../shared/impose/autoRules.ts';
 import type { ImposeWarning } from '../../../shared/impose/imposeCommand.ts';
@@ -10,14 +12,14 @@ import type {
 } from '../../../shared/impose/imposeJobs.ts';
 import type { ImposePreset } from '../../../shared/impose/preset.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { isWithinReach } from '../../base/askFolder.ts';
-import { fileSha256 } from '../../base/fileSha256.ts';
+import { askFolder, isWithinReach } from '../../base/askFolder.ts';
 import { readText } from '../../base/files.ts';
 import { codeOf } from '../errorCode.ts';
 import type { ImposeService } from '../ImposeService.ts';
 import { AutoFolders } from './AutoFolders.ts';
 import { archiveInput } from './archiveInput.ts';
 import { type AutoFile, ImposeAutoWatcher } from './ImposeAutoWatcher.ts';
+import { isUntouched, readInputFile } from './inputFile.ts';
 import { SeenFiles } from './SeenFiles.ts';
 import { selectPreset } from './selectPreset.ts';
 
@@ -36,7 +38,7 @@ export class AutoLink {
     folder: string,
   ) {
     this.#seen = new SeenFiles(folder);
-    this.folders = new AutoFolders(service.presets);
+    this.folders = new AutoFolders(service);
     this.watcher = new ImposeAutoWatcher({
       getRoot: () => this.folders.watchedRoot(),
       onFile: (file) => this.#take(file),
@@ -149,8 +151,11 @@ export class AutoLink {
 
   async #sendOut(job: ImposeJob, auto: ImposeAutoBlock): Promise<void> {
     if (job.status !== 'ready' || auto.phase !== 'auto') return; // While it stood in line, a person has taken it over.
-    const answer = await this.service.exports.exportNow(job.id, { by: 'auto' });
-    if (answer.ok) return;
+    const { renewed } = await this.service.presets.read();
+    const answer = renewed
+      ? { ok: false as const, reason: 'presets_renewed' }
+      : await this.service.exports.exportNow(job.id, { by: 'auto' });
+    if (answer.ok || auto.replaced) return;
     this.service.logger.warn('[ImposeService] 자동 내보내기 실패:', job.id, answer.reason);
     job.result!.warnings.push(holdWarning('auto_export_failed', auto.kind, { reason: answer.reason }));
     if (job.status === 'ready') Object.assign(job, { status: 'review', acked: false });
@@ -164,6 +169,36 @@ export class AutoLink {
     await this.archiveInput(job);
   }
 
+  /** Whether another file lies where that of the job was. One that can't be had now may still be the same. */
+  async isReplaced({ auto }: ImposeJob): Promise<boolean> {
+    if (!auto?.file || auto.moved) return false;
+    const { inputPath, file } = auto;
+    const now = await askFolder(dirname(inputPath), () => stat(inputPath)).catch(() => null);
+    if (!now || isUntouched(now, file)) return false;
+    const other = await readInputFile(inputPath);
+    if (other?.hash !== file.hash) return true;
+    auto.file = other; // Somebody has put the same book there again.
+    return false;
+  }
+
+  /**
+   * The file that lies in the job's place now gets a job of its own. Sheets of the earlier one wait for a person; a job that
+   * has none goes. To be called in the job's turn.
+   */
+  async letGo(job: ImposeJob): Promise<void> {
+    const { result, exported, status } = job;
+    const auto = job.auto!;
+    Object.assign(auto, { moved: true, replaced: true, phase: 'manual' });
+    this.service.logger.info('[ImposeService] 입력 파일이 바뀜:', job.id);
+    if (!result?.output || result.copy) return this.service.jobs.remove(job);
+    const isWaiting = status === 'queued' || status === 'running'; // Its next run will say that there is no file.
+    if (!exported && !isWaiting) {
+      result.warnings.push(holdWarning('auto_replaced', auto.kind));
+      Object.assign(job, { status: 'review', acked: false });
+    }
+    await this.service.jobs.touch(job);
+  }
+
   /** True when nothing of the job lies in a watched folder any more. */
   async archiveInput(job: ImposeJob): Promise<boolean> {
     const { auto } = job;
@@ -171,7 +206,9 @@ export class AutoLink {
     return this.#archiving.run(async () => {
       try {
         if (await this.folders.isGone(auto.inputPath)) auto.moved = true;
-        else if (!auto.moved) await archiveInput(job, auto);
+        else if (!auto.moved && !(await archiveInput(job, auto, () => this.isReplaced(job)))) {
+          Object.assign(auto, { moved: true, replaced: true });
+        }
       } catch (error) {
         this.service.logger.warn('[ImposeService] 입력 파일을 처리됨 폴더로 옮기지 못함:', job.id, codeOf(error));
         return false;
@@ -182,21 +219,35 @@ export class AutoLink {
     });
   }
 
-  #known(): (path: string) => boolean {
-    const waiting = this.service.jobs.list.flatMap(({ auto }) =>
-      auto && !auto.moved ? [comparable(auto.inputPath)] : [],
-    );
-    const known = new Set(waiting);
-    return (path) => known.has(comparable(path));
+  #known(): (path: string, now: Stats) => boolean {
+    const known = new Map<string, ImposeAutoBlock>();
+    for (const { auto } of this.service.jobs.list) if (auto && !auto.moved) known.set(comparable(auto.inputPath), auto);
+    return (path, now) => {
+      const auto = known.get(comparable(path));
+      return Boolean(auto && (!auto.file || isUntouched(now, auto.file)));
+    };
   }
 
   async #take({ path, kind, sidecarPath }: AutoFile): Promise<void> {
     const sidecar = await readSidecar(sidecarPath);
-    const own = await this.#reading.run(() => fileSha256(path));
-    // A mended copy has other bytes each time: what the customer sent tells whether it is the same.
-    const { sha256, size } = sidecar?.content ?? { sha256: own.hash, size: own.size };
+    const file = await this.#reading.run(() => readInputFile(path));
     await this.service.loaded(); // The list tells which files have a job already.
-    if (this.#known()(path)) return;
+    const ofPath = this.service.jobs.list.filter(({ auto }) => auto && comparable(auto.inputPath) === comparable(path));
+    const before = ofPath.find(({ auto }) => !auto!.moved);
+    if (before) {
+      await this.service.turns.run(before.id, async () => (await this.isReplaced(before)) && this.letGo(before));
+      if (!before.auto!.moved) return;
+    }
+    // What somebody writes at this moment, or has written meanwhile, comes again.
+    if (!file || !isUntouched(await stat(path), file)) return;
+
+    // A mended copy has other bytes each time: what the customer sent tells whether it is the same. Unless somebody has
+    // put another file beside the record.
+    const ofOther = ofPath.some(
+      ({ auto }) => auto!.hash === sidecar?.content?.sha256 && auto!.file?.hash !== file.hash,
+    );
+    const own = { sha256: file.hash, size: file.size };
+    const { sha256, size } = ofOther ? own : (sidecar?.content ?? own);
     const auto: ImposeAutoBlock = {
       kind,
       copy: KIND_METHOD[kind] === null,
@@ -206,6 +257,7 @@ export class AutoLink {
       receivedAt: sidecar?.receivedAt || null,
       hash: sha256,
       size,
+      file,
       phase: 'auto',
       selected: KIND_METHOD[kind] === null,
       select: null,

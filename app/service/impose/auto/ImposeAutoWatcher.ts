@@ -25,8 +25,8 @@ interface Watching {
   onFile(file: AutoFile): Promise<void>;
   /** The watched folder is there. */
   reached(): void;
-  /** Tells which files have a job already. Asked anew for each pass. */
-  known(): (path: string) => boolean;
+  /** Tells which files have a job already, as they are now. Asked anew for each pass. */
+  known(): (path: string, now: Stats) => boolean;
   lang(): string;
   readonly logger: ServiceConsole;
 }
@@ -103,9 +103,9 @@ export class ImposeAutoWatcher {
     const isKnown = this.watching.known();
     const seen = new Map<string, Stats>();
     for (const { path, kind } of await this.#pdfsBelow(root, entries)) {
-      if (this.#busy.has(path) || isKnown(path)) continue;
+      if (this.#busy.has(path)) continue;
       const now = await askFolder(root, () => stat(path)).catch(() => null);
-      if (!now) continue;
+      if (!now || isKnown(path, now)) continue;
       if (isSame(now, this.#seen.get(path))) this.#handOver(path, kind, root);
       else seen.set(path, now);
     }

@@ -17,13 +17,15 @@ export interface Delivery {
   sidecar?: { ending: string; record: object } | undefined;
   /** Hears where the file will be, before anything is there. */
   begins?: ((dest: string) => Promise<void>) | undefined;
+  /** Asked when it has been copied: false when somebody has changed the source meanwhile. */
+  isWhole?: (() => Promise<boolean>) | undefined;
   /** Where it was to be when the application ended in the middle: it goes on from there, and comes once. */
   begun?: string | undefined;
 }
 
 /** Fails with a `code` that the screens know. */
 class DeliveryError extends Error {
-  constructor(readonly code: 'source_missing' | 'not_dir' | 'name_exhausted') {
+  constructor(readonly code: 'source_missing' | 'not_dir' | 'name_exhausted' | 'EBUSY') {
     super(code);
   }
 }
@@ -34,7 +36,7 @@ class DeliveryError extends Error {
  */
 export async function deliverCopy(
   destination: string,
-  { src, name, subfolder, sidecar, begins, begun }: Delivery,
+  { src, name, subfolder, sidecar, begins, begun, isWhole }: Delivery,
 ): Promise<{ name: string; dest: string }> {
   await access(src).catch(() => {
     throw new DeliveryError('source_missing');
@@ -51,7 +53,7 @@ export async function deliverCopy(
     if (endings.some((ending) => taken.has(comparableName(candidate + ending)))) continue;
     const dest = join(folder, candidate);
     await begins?.(dest);
-    if (await place(src, dest, sidecar)) return { name: candidate, dest };
+    if (await place(src, dest, { sidecar, isWhole })) return { name: candidate, dest };
   }
   throw new DeliveryError('name_exhausted');
 }
@@ -68,24 +70,29 @@ async function hasArrived(dest: string, src: string, sidecar: Delivery['sidecar'
 }
 
 /** False: somebody else took the name meanwhile. */
-async function place(src: string, dest: string, sidecar: Delivery['sidecar']): Promise<boolean> {
+async function place(
+  src: string,
+  dest: string,
+  { sidecar, isWhole }: Pick<Delivery, 'sidecar' | 'isWhole'>,
+): Promise<boolean> {
   const beside = sidecar && dest + sidecar.ending;
   if (beside && !(await reserveFile(beside))) return false;
   let isThere = false;
   try {
     if (beside) await writeFile(beside, JSON.stringify(sidecar.record, null, 1));
-    isThere = await copyWhole(src, dest);
+    isThere = await copyWhole(src, dest, isWhole);
     return isThere;
   } finally {
     if (beside && !isThere) await rm(beside, { force: true });
   }
 }
 
-async function copyWhole(src: string, dest: string): Promise<boolean> {
+async function copyWhole(src: string, dest: string, isWhole: Delivery['isWhole']): Promise<boolean> {
   const part = `${dest}.part`;
   if (!(await reserveFile(part))) return false;
   try {
     await copyFile(src, part);
+    if (isWhole && !(await isWhole())) throw new DeliveryError('EBUSY');
     return await moveIfFree(part, dest);
   } finally {
     await rm(part, { force: true });

@@ -10,6 +10,7 @@ declare module '../../Controllers.ts' {
 export const imposition: Screen = {
   menu: { id: 'impose', icon: 'booklet', text: 'menu.impose', feature: 'impose' },
   controllers: { imposeMediator: ImposeMediator },
+  dependsOn: ['impose_presets', 'impose_auto'],
   view: {
     enter: ({ imposeMediator }) => imposeMediator.enter(),
     leave: ({ imposeMediator }) => imposeMediator.leave(),

@@ -138,6 +138,7 @@ const WARNINGS: Readonly<Record<string, Writer>> = {
     head: say('auto_duplicate'),
     detail: say('auto_duplicateDetail', { name, at: whenText(at) }),
   }),
+  auto_replaced: () => ({ head: say('auto_replaced'), detail: say('auto_replacedDetail') }),
   auto_export_failed: ({ reason }) => ({ head: say('auto_export_failed', { reason: exportReasonText(reason) }) }),
 };
 
