@@ -77,4 +77,5 @@ export type ExportFailure =
   | 'folder_create_failed'
   | 'copy_failed'
   | 'presets_renewed'
+  | 'unfinished'
   | 'canceled';

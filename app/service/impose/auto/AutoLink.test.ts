@@ -202,6 +202,15 @@ test('A corrected book goes out, and nobody takes the sheets of the earlier one 
   await vi.waitFor(async () => expect((await settle()).slice(0, 2)).toEqual(['done', 'done']), 5000);
   expect(stage.service.jobs.list).toHaveLength(5);
   expect(sent()).toEqual(expect.arrayContaining(['imposed later c', 'imposed later d']));
+
+  // A single sheet is read by nobody: a copy of it that pauses could go out as it is.
+  stage.put('watched/낱장/e.pdf', '%PDF-1.7 half');
+  expect((await look())[0]).toBe('review');
+  expect(stage.service.jobs.list[0]!.result!.warnings).toMatchObject([{ values: { reason: 'unfinished' } }]);
+  stage.put('watched/낱장/e.pdf', '%PDF-1.7 half and half %%EOF');
+  expect((await settle())[0]).toBe('done');
+  expect(stage.service.jobs.list).toHaveLength(6);
+  expect(readFileSync(join(output, 'e.pdf'), 'utf8')).toContain('%%EOF');
 });
 
 test('Damaged settings are told of; books wait until somebody has confirmed the presets that took their place', async () => {

@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import type { ExportFailure } from '../../../shared/channels/impose.ts';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { autoWarnings, holdWarning, KIND_METHOD, parseSidecar } from '../../../shared/impose/autoRules.ts';
 import type { ImposeWarning } from '../../../shared/impose/imposeCommand.ts';
@@ -19,7 +20,7 @@ import type { ImposeService } from '../ImposeService.ts';
 import { AutoFolders } from './AutoFolders.ts';
 import { archiveInput } from './archiveInput.ts';
 import { type AutoFile, ImposeAutoWatcher } from './ImposeAutoWatcher.ts';
-import { isUntouched, readInputFile } from './inputFile.ts';
+import { isComplete, isUntouched, readInputFile } from './inputFile.ts';
 import { SeenFiles } from './SeenFiles.ts';
 import { selectPreset } from './selectPreset.ts';
 
@@ -151,14 +152,20 @@ export class AutoLink {
 
   async #sendOut(job: ImposeJob, auto: ImposeAutoBlock): Promise<void> {
     if (job.status !== 'ready' || auto.phase !== 'auto') return; // While it stood in line, a person has taken it over.
-    const { renewed } = await this.service.presets.read();
-    const answer = renewed
-      ? { ok: false as const, reason: 'presets_renewed' }
+    const reason = await this.#reasonToWait(auto);
+    const answer = reason
+      ? { ok: false as const, reason }
       : await this.service.exports.exportNow(job.id, { by: 'auto' });
     if (answer.ok || auto.replaced) return;
     this.service.logger.warn('[ImposeService] 자동 내보내기 실패:', job.id, answer.reason);
     job.result!.warnings.push(holdWarning('auto_export_failed', auto.kind, { reason: answer.reason }));
     if (job.status === 'ready') Object.assign(job, { status: 'review', acked: false });
+  }
+
+  /** Null: a person would send it, too. */
+  async #reasonToWait({ inputPath }: ImposeAutoBlock): Promise<ExportFailure | null> {
+    if ((await this.service.presets.read()).renewed) return 'presets_renewed';
+    return (await isComplete(inputPath).catch(() => true)) ? null : 'unfinished';
   }
 
   /** It has gone out: the same file is known again, and leaves its watched folder. */

@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { open, stat } from 'node:fs/promises';
 import type { InputFile } from '../../../shared/impose/imposeJobs.ts';
 import { fileSha256 } from '../../base/fileSha256.ts';
 
@@ -10,6 +10,22 @@ export async function readInputFile(path: string): Promise<InputFile | null> {
   const { size, mtimeMs, ctimeMs } = await stat(path);
   const file = { hash, size, mtimeMs, ctimeMs };
   return isUntouched(before, file) ? file : null;
+}
+
+/** Readers look for the end of a PDF in as many bytes. */
+const END_BYTES = 1024;
+
+/** False for a PDF that was copied in part: its copy may have stopped, or only pause. */
+export async function isComplete(path: string): Promise<boolean> {
+  const file = await open(path);
+  try {
+    const { size } = await file.stat();
+    const textAt = async (position: number) =>
+      (await file.read(Buffer.alloc(END_BYTES), { position })).buffer.toString('latin1');
+    return !(await textAt(0)).includes('%PDF-') || (await textAt(Math.max(0, size - END_BYTES))).includes('%%EOF');
+  } finally {
+    await file.close();
+  }
 }
 
 /** Copies often bring the time of their original along, so what the system notes of its own accord counts, too. */

@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import type { Area } from '../../../../../../shared/impose/imposeCommand.ts';
+import { TimeLimitExceeded } from '../../../../../../shared/timeLimit.ts';
 import type { BuiltFace } from '../../preview/buildFace.ts';
 import { releasePage, renderPage, renderRegion } from '../../preview/drawPage.ts';
 import { pdfCache } from '../../preview/PdfCache.ts';
@@ -54,6 +55,15 @@ export class OutputPictures {
   /** How to free what is still decoded of a page: decoding takes far longer than drawing. */
   readonly #decoded = new Map<string, () => void>();
 
+  /** On the stage. */
+  #shown: Output | null = null;
+  /** Outputs whose drawing never came to an end. */
+  readonly #endless = new Set<string>();
+
+  isEndless({ path, at }: Output): boolean {
+    return this.#endless.has([path, at].join('|'));
+  }
+
   known(motif: Motif): Picture | undefined {
     return this.#pictures.get(nameOf(motif));
   }
@@ -73,8 +83,9 @@ export class OutputPictures {
     return picture;
   }
 
-  /** Of all other pages only the pictures stay. */
+  /** These faces are on the stage now. Of all other pages only the pictures stay. */
   keepDecoded(output: Output, faces: readonly Face[]): void {
+    this.#shown = output;
     const kept = new Set(faces.map(({ index }) => pageName(output, index + 1)));
     for (const [name, release] of this.#decoded) {
       if (kept.has(name)) continue;
@@ -83,10 +94,18 @@ export class OutputPictures {
     }
   }
 
-  async #draw({ output, page, draw }: Motif): Promise<HTMLCanvasElement> {
+  async #draw({ output, page, draw }: Motif): Promise<HTMLCanvasElement | null> {
+    // Drawn ahead before it was written anew: opened once more, it would close the new one.
+    const isOutdated = this.#shown?.path === output.path && this.#shown.at !== output.at;
+    if (isOutdated || this.isEndless(output)) return null;
     const pdf = await pdfCache.load(output.path, output.at);
     this.#decoded.set(pageName(output, page), () => void releasePage(pdf, page));
-    return draw(pdf);
+    try {
+      return await draw(pdf);
+    } catch (error) {
+      if (error instanceof TimeLimitExceeded) this.#endless.add([output.path, output.at].join('|'));
+      throw error;
+    }
   }
 }
 

@@ -1,5 +1,7 @@
 import type { Area } from '../../../../../../shared/impose/imposeCommand.ts';
 import { SerialQueue } from '../../../../../../shared/serial.ts';
+import { t } from '../../../../../i18nRenderer.ts';
+import { build, html } from '../../../../../widgets/markup.ts';
 import type { BuiltFace } from '../../preview/buildFace.ts';
 import { type Motif, type Output, type OutputPictures, type Picture, partOfFace, wholeFace } from './OutputPictures.ts';
 import type { SheetZoom } from './SheetZoom.ts';
@@ -44,6 +46,7 @@ export class StagedSheet {
       if (this.#isOver) return;
       face.sheet.classList.remove('loading');
       if (picture) face.pictures.prepend(picture);
+      else if (this.pictures.isEndless(this.output)) face.pictures.append(undrawnNote());
     }
     await this.#sharpen((part) => this.pictures.known(part));
     if (this.#isOver) return;
@@ -83,6 +86,9 @@ export class StagedSheet {
     }
   }
 }
+
+/** White paper would look like an empty sheet. */
+const undrawnNote = () => build(html`<p class="imp-undrawn">${t('impose.preview.endless')}</p>`);
 
 /** Lies on the picture of the whole face; null takes it away. */
 function showPart({ pictures }: BuiltFace, part: HTMLElement | null | undefined, region: Area | null): void {

@@ -1,0 +1,37 @@
+import type { PDFDocumentProxy } from 'pdfjs-dist';
+import { expect, it, vi } from 'vitest';
+import { drawInTime } from '../../../../../pdf/drawInTime.ts';
+import { pdfCache } from '../../preview/PdfCache.ts';
+import { type Motif, OutputPictures } from './OutputPictures.ts';
+
+const motif = (at: string, draw: Motif['draw'], page = 1): Motif => ({
+  output: { path: 'output.pdf', at },
+  page,
+  look: '',
+  draw,
+});
+const canvas = {} as HTMLCanvasElement;
+
+it('opens no earlier output once more: that would close the one on the stage', async () => {
+  const load = vi.spyOn(pdfCache, 'load').mockResolvedValue({} as PDFDocumentProxy);
+  const pictures = new OutputPictures();
+  const [earlier, now] = ['1', '2'].map((at) => motif(at, async () => canvas)) as [Motif, Motif];
+  pictures.keepDecoded(now.output, []);
+  expect(await Promise.all([pictures.take(now), pictures.take(earlier)])).toEqual([canvas, null]);
+  expect(load.mock.calls).toEqual([['output.pdf', '2']]);
+});
+
+it('closes a PDF that is never drawn to its end, and leaves it alone from then on', async () => {
+  vi.useFakeTimers();
+  const pdf = { destroy: vi.fn(async () => undefined) } as unknown as PDFDocumentProxy;
+  const load = vi.spyOn(pdfCache, 'load').mockClear().mockResolvedValue(pdf);
+  const drawing = { promise: new Promise<void>(() => {}), cancel: vi.fn() };
+  const endless = (page: number) => motif('1', () => drawInTime(pdf, drawing).then(() => canvas), page);
+  const pictures = new OutputPictures();
+  const picture = pictures.take(endless(1));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([await picture, await pictures.take(endless(2))]).toEqual([null, null]);
+  expect([drawing.cancel, pdf.destroy, load].map((each) => vi.mocked(each).mock.calls.length)).toEqual([1, 1, 1]);
+  expect(pictures.isEndless(endless(1).output)).toBe(true);
+  vi.useRealTimers();
+});
