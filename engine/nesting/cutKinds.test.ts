@@ -13,10 +13,12 @@ import { run as produce } from '../commands/sticker_production_pdf.ts';
 import { queuedJob } from '../hotfolder/queuedJobs.ts';
 import { readOutline } from '../outline/svg.ts';
 import { CutLineFinder } from '../pdf/CutLineFinder.ts';
+import type { CutLine } from '../pdf/cutLines.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { boundsOf } from '../sticker/cutAround.ts';
 import { cutOutPicture, makeSticker } from '../sticker/makeSticker.ts';
 import { nestParts, queueParts } from '../testing/nestJob.ts';
+import { asOurs, cutKinds } from './cutKinds.ts';
 
 const work = mkdtempSync(join(tmpdir(), 'cuts-'));
 afterAll(() => rmSync(work, { recursive: true }));
@@ -137,6 +139,13 @@ test.each(shops)('a sticker that was made while the cuts were called $die and $k
     const widths = [now.die, now.kiss].map((name) => sizesOf(sheet, name).map((size) => Math.round(size / perMM)));
     expect(widths).toEqual([[46], [42]]);
   }
+});
+
+test('a sticker of ours may have been edited since: then its inks tell', () => {
+  const curve: CutLine['curve'] = { start: [0, 0], pieces: [], closed: true };
+  const pen = { width: 1, dashes: [], dashStart: 0 };
+  const line = asOurs({ curve, pen, names: ['perfcutcontour', 'layer 1'] });
+  expect(cutKinds([line], { die_name: 'CutContour', kiss_name: 'Kiss Cut' })).toEqual({ die: [], kiss: [line] });
 });
 
 test('where no name of a finished PDF speaks of a die cut, that is the outer line', async () => {

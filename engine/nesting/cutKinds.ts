@@ -2,7 +2,7 @@ import type { StickerProductionPdf } from '../../app/shared/engineCommands.ts';
 import { getPolygonBounds, type Point } from '../../app/shared/geometry/polygon.ts';
 import { toRing } from '../pdf/curves.ts';
 import { type CutLine, comparable } from '../pdf/cutLines.ts';
-import { STICKER_TITLE, USUAL_KISS_NAME } from './cutLineNames.ts';
+import { STICKER_DIE_LAYER, STICKER_TITLE, USUAL_KISS_NAME } from './cutLineNames.ts';
 
 /** The cuts of stickers. */
 export interface CutKinds {
@@ -23,9 +23,11 @@ export function cutKinds(
   names: Pick<StickerProductionPdf, 'die_name' | 'kiss_name'>,
 ): CutKinds {
   const [die, kiss, usualKiss] = [names.die_name, names.kiss_name, USUAL_KISS_NAME].map(comparable);
+  const ownLayers = [STICKER_DIE_LAYER, USUAL_KISS_NAME].map(comparable);
   const isKiss = ({ names }: CutLine) => {
     // The shop may have changed the names of its inks since, but the layers of our stickers keep theirs.
-    if (names.at(-1) === OURS) return names.at(-2) === usualKiss;
+    const layer = names.at(-1) === OURS && ownLayers.find((layer) => layer === names.at(-2));
+    if (layer) return layer === usualKiss;
     // The ink comes first and tells more than the layers. Shops may use the usual names the other way round.
     const telling = names.find((name) => name === die || name === kiss || name === usualKiss) ?? die;
     return telling !== die;

@@ -9,6 +9,8 @@ import { type PdfDictionary, textString } from '../pdf/values.ts';
 export const USUAL_CUT_NAMES = ['칼선', 'CutContour', 'CutLine'];
 /** The title of stickers that are made here. */
 export const STICKER_TITLE = 'Moxtrel sticker';
+/** The layer of their die cut, whatever the shop calls its ink. That of the kiss cut has its usual name. */
+export const STICKER_DIE_LAYER = 'CutContour';
 /** Cuts the sticker but not its backing; such a line must never become a through cut. */
 export const USUAL_KISS_NAME = 'PerfCutContour';
 

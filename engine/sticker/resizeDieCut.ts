@@ -6,6 +6,7 @@ import { foundCutNames } from '../hotfolder/queuedJobs.ts';
 import {
   rememberCutNames,
   rememberedCutNames,
+  STICKER_DIE_LAYER,
   STICKER_TITLE,
   USUAL_CUT_NAMES,
   USUAL_KISS_NAME,
@@ -59,11 +60,14 @@ export function resizeDieCut(payload: Resizing): void {
 }
 
 /** Stickers of our own say what their lines are called, however the shop named them then. */
-function cutNames({ existing_die_cut, kiss_cut_regen, input_pdf }: Resizing, remembered: string[]): string[] {
+function cutNames(payload: Resizing, remembered: string[]): string[] {
   if (remembered.length) return remembered;
+  const { existing_die_cut, die_cut_option, kiss_cut_regen, input_pdf } = payload;
   const { spot_color_name, layer_name } = existing_die_cut;
-  const kissName = kiss_cut_regen.kiss_cut_spot_color_name ?? USUAL_KISS_NAME;
-  const known = [spot_color_name, layer_name, kissName, USUAL_KISS_NAME, ...USUAL_CUT_NAMES];
+  const namesNow = [die_cut_option.spot_color_name, kiss_cut_regen.kiss_cut_spot_color_name].filter(
+    (name) => name !== null,
+  );
+  const known = [spot_color_name, layer_name, ...namesNow, USUAL_KISS_NAME, ...USUAL_CUT_NAMES];
   return [...known, ...foundCutNames(dirname(input_pdf))];
 }
 
@@ -110,7 +114,7 @@ function newLines(payload: Resizing, kissCut: Curve): StickerLine[] {
       width: die.cutline_width_pt,
       ink: die.spot_color_enabled ? die.spot_color_name : null,
       cmyk: die.spot_color_cmyk,
-      layer: 'CutContour',
+      layer: STICKER_DIE_LAYER,
     },
     {
       curve: kissCut,

@@ -18,7 +18,7 @@ export async function cutLayerNames(
   const { die, kiss } = await stickerCutNames();
   // Where the settings of stickers name no layers, those of free-form parts count.
   const own = (await optionsOfProduct('sticker')).spotColorOption.layerNames ?? layerNames;
-  const names = new Set([...own.filter((name) => name !== kiss), die]);
+  const names = new Set([...own.filter((name) => name.toLowerCase() !== kiss.toLowerCase()), die]);
   return { layer: [...names].join(','), ...(kiss !== die && { kiss_name: kiss }) };
 }
 
