@@ -1,9 +1,31 @@
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
 import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { SheetDBService } from './SheetDBService.ts';
+
+it('asks for no more copies than make sense, in rows of earlier versions too', async () => {
+  const open = async () => {
+    const sheets = new SheetDBService({ serviceMediator: new ServiceMediator() });
+    await sheets.start();
+    return sheets;
+  };
+  const before = await open();
+  for (const job_id of ['stored', 'typed']) {
+    before.respondToInsertSheetJob({ payload: { job_id, original_name: '', queued_dir: '/q', quantity: 1 } });
+  }
+  const file = new Database(join(runtime().userDataDir, 'moxtrel_sheets.db'));
+  file.exec("UPDATE sheet_jobs SET quantity = 1000000000 WHERE job_id = 'stored'");
+  file.close();
+  await before.stop();
+  const after = await open();
+  after.updateQuantity('typed', 1e9);
+  expect(after.getQueuedJobs().map(({ quantity }) => quantity)).toEqual([MOST_COPIES, MOST_COPIES]);
+  after.deleteJobs(['stored', 'typed']);
+  await after.stop();
+});
 
 it('keeps the sheets that wait, oldest first', async () => {
   const sheets = new SheetDBService({ serviceMediator: new ServiceMediator() });

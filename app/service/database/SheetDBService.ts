@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { SheetJobRow } from '../../shared/jobs.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
+import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
 import { copiesByJob, type PackedSheet, SHEET_OUTDATED } from '../../shared/nest/sheetNesting.ts';
 import type { Database } from '../base/Database.ts';
 import { readTextNow } from '../base/files.ts';
@@ -42,7 +43,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
 
   /** A job that is reported again waits anew, with the sizes and copies of the new report. */
   addJob(job: NewSheetJob): { ok: true } {
-    this.#statements.addJob.run(job);
+    this.#statements.addJob.run({ ...job, quantity: Math.min(job.quantity, MOST_COPIES) });
     return { ok: true };
   }
 
@@ -70,7 +71,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
   }
 
   updateQuantity(jobId: string, quantity: number): { ok: true } {
-    this.#statements.setQuantity.run(quantity, jobId);
+    this.#statements.setQuantity.run(Math.min(quantity, MOST_COPIES), jobId);
     return { ok: true };
   }
 
@@ -199,6 +200,7 @@ const VERSION = 1;
 function createSchema(db: Database): void {
   const isNew = !db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'sheet_jobs'").get();
   db.exec(schema);
+  db.exec(`UPDATE sheet_jobs SET quantity = ${MOST_COPIES} WHERE quantity > ${MOST_COPIES}`); // Earlier versions took any number.
   if (db.prepareColumn('PRAGMA user_version').get() === VERSION) return;
   if (!isNew) noteEarlierDeletions(db);
   db.exec(`PRAGMA user_version = ${VERSION}`);

@@ -1,4 +1,5 @@
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
+import { copiesIn } from '../../shared/nest/mostCopies.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
@@ -57,5 +58,5 @@ export class IncomingSheets implements WatcherDuties {
 
 /** 'menu_3장_A4.pdf' asks for three copies. */
 function quantityIn(fileName: string): number {
-  return Number(/_(\d+)장_/.exec(fileName)?.[1] ?? 1);
+  return copiesIn(/_(\d+)장_/.exec(fileName)?.[1] ?? '');
 }

@@ -52,3 +52,9 @@ it('places everything else when a part is larger than the sheet of 600 × 400 mm
   expect((await place([long])).placed).toEqual([]);
   expect((await place([part('half', 400, 300, 3)])).leftOver).toEqual([['half', 2, false]]);
 });
+
+it('fills the sheet, also when a slip of the finger asks for a billion copies', async () => {
+  const { placed, leftOver } = await place([part('slip', 280, 180, 1e9), part('other', 15, 15)]);
+  expect(placed.sort()).toEqual(['other', 'slip', 'slip', 'slip', 'slip']);
+  expect(leftOver).toEqual([['slip', 1e9 - 4, false]]);
+});

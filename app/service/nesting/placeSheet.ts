@@ -1,8 +1,10 @@
 import { readFile } from 'node:fs/promises';
+import { polygonArea } from '../../shared/geometry/polygon.ts';
 import type { RotationTrial } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import type { LeftOverPart } from '../../shared/nest/nestingResult.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
+import { readOutline } from '../groupflow/partOutlines.ts';
 import { makeFuller } from '../packing/fullerSheet.ts';
 import { packInThreads } from '../packing/packInThreads.ts';
 import { extractPolygon } from '../svg/flattenedSvg.ts';
@@ -30,8 +32,9 @@ export async function placeSheet(
   listener: JobListener,
 ): Promise<PlacedSheet> {
   const items = Object.values(order.groupedItems).flat();
-  const tooLarge = await groupPlacers(jobOf(order, nfp)).findTooLarge(items);
-  const job = jobOf(withoutItems(order, tooLarge), nfp);
+  const empty = jobOf(order, nfp);
+  const tooLarge = await groupPlacers(empty).findTooLarge(items);
+  const job = jobOf(await withoutSurplus(withoutItems(order, tooLarge), empty), nfp);
   const placers = groupPlacers(job);
   await new GroupLoop(job, placers, listener).run();
   await placers.finalCrossGroupGridScan();
@@ -55,6 +58,20 @@ function withoutItems(order: JobOrder, items: readonly NestItem[]): JobOrder {
     .map((key) => [key, (order.groupedItems[key] ?? []).filter((item) => !items.includes(item))] as const)
     .filter(([, rest]) => rest.length > 0);
   return { ...order, groupedItems: Object.fromEntries(groups), groupKeys: groups.map(([key]) => key) };
+}
+
+/** Each copy costs time and memory, also those for which the empty sheet has no area: a typing error can ask for millions. */
+async function withoutSurplus(order: JobOrder, job: PlacementJob): Promise<JobOrder> {
+  const sheetArea = order.config.sheetWidth * order.config.sheetHeight;
+  const withRoom = async (item: NestItem): Promise<NestItem> => {
+    const outline = await readOutline(job, item).catch(() => []); // The placers tell what is wrong with it.
+    const mostOnSheet = Math.ceil(sheetArea / Math.abs(polygonArea(outline)));
+    return { ...item, quantity: Math.min(item.quantity, mostOnSheet) };
+  };
+  const groups = Object.entries(order.groupedItems).map(
+    async ([key, items]) => [key, await Promise.all(items.map(withRoom))] as const,
+  );
+  return { ...order, groupedItems: Object.fromEntries(await Promise.all(groups)) };
 }
 
 /** Tries rotations on the job's first group. */

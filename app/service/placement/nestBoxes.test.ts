@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { copyId } from '../../shared/nest/sheetNesting.ts';
 import { nestBoxes, parseSizeFromFilename, toJobOutItems } from './nestBoxes.ts';
 
 const copies = (count: number, w: number, h: number) =>
@@ -107,6 +108,25 @@ test.each([
   expect(unplaced).toHaveLength(boxes.length - firstPage);
   expect(pages.flat()).toHaveLength(boxes.length);
   for (const { x, y } of pages.flat()) expect(Math.max(x - 5, y - 8)).toBeGreaterThanOrEqual(2);
+});
+
+test('of a million copies only those are made that the wanted sheets hold, as if each were a box of its own', () => {
+  const sizes = [
+    { id: 'flyer', w: 148, h: 210, copies: 1_000_000 },
+    { id: 'poster', w: 420, h: 594 },
+    { id: 'card', w: 85, h: 55, copies: 300 },
+    { id: 'leaflet', w: 148, h: 210, copies: 1 },
+  ];
+  const { pages, unplaced, stats } = nestBoxes(sizes, 1250, 2400, { mostSheets: 2 });
+  const single = sizes.flatMap(({ copies = 1, ...box }) =>
+    Array.from({ length: Math.min(copies, 300) }, (_, index) => ({ ...box, id: copyId(box.id, index + 1, copies) })),
+  );
+  expect(pages).toEqual(nestBoxes(single, 1250, 2400, { mostSheets: 2 }).pages);
+  const placed = pages.flat().filter(({ id }) => id.startsWith('flyer')).length;
+  expect(unplaced.map(({ id, copies }) => [id, copies])).toContainEqual(['flyer', 1_000_000 - placed]);
+  expect(stats.totalBoxes).toBe(1_000_302);
+  expect(stats.placedCount + stats.unplacedCount).toBe(stats.totalBoxes);
+  expect(nestBoxes(sizes, 1250, 2400, { mostCopies: 1 }).stats.pageCount).toBe(1);
 });
 
 test('a size that is no number ends unplaced, without a reason and without an endless run', () => {

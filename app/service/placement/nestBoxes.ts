@@ -1,5 +1,6 @@
 import type { PlacedSheetBox, SheetBox, SheetLayout } from '../../shared/channels/index.ts';
 import type { Box } from '../../shared/geometry/polygon.ts';
+import { copyId } from '../../shared/nest/sheetNesting.ts';
 import { MaxRects } from './MaxRects.ts';
 
 export interface BoxNestOptions {
@@ -13,6 +14,8 @@ export interface BoxNestOptions {
   sort?: boolean;
   /** The boxes for which these don't suffice stay unplaced. */
   mostSheets?: number;
+  /** When as many copies have their places, no further sheet is begun. */
+  mostCopies?: number;
   /** Areas of every sheet, measured from its margin, from which boxes keep the gap away. */
   taken?: readonly Box[];
 }
@@ -28,6 +31,7 @@ export function nestBoxes(
     rotate = true,
     sort = true,
     mostSheets = Number.POSITIVE_INFINITY,
+    mostCopies = Number.POSITIVE_INFINITY,
     taken = [],
   }: BoxNestOptions = {},
 ): SheetLayout {
@@ -37,32 +41,112 @@ export function nestBoxes(
   const tooLarge = ({ w, h }: SheetBox) => exceeds(w, h) && (!rotate || exceeds(h, w));
 
   const unplaced: SheetBox[] = boxes.filter(tooLarge).map((box) => ({ ...box, reason: 'too_large' }));
-  let waiting = boxes.filter((box) => !tooLarge(box));
-  if (sort) waiting.sort((a, b) => Math.max(b.w, b.h) - Math.max(a.w, a.h));
+  const fitting = boxes.filter((box) => !tooLarge(box));
+  if (sort) fitting.sort((a, b) => Math.max(b.w, b.h) - Math.max(a.w, a.h));
+  const waiting = new WaitingBoxes(fitting, (width + padding) * (height + padding), padding);
 
   const pages: PlacedSheetBox[][] = [];
-  while (waiting.length > 0 && pages.length < mostSheets) {
+  let placedCount = 0;
+  while (pages.length < mostSheets && placedCount < mostCopies) {
     // The last box of a row and of a column needs no gap behind it: the sheet is larger by that gap.
     const emptySheet = () => new MaxRects(width + padding, height + padding, padding);
-    const page = fillSheet(waiting, emptySheet, taken, rotate);
+    const page = fillSheet(waiting.forOneSheet(), emptySheet, taken, rotate);
     if (page.length === 0) break;
-    const used = new Set(page.map(({ box }) => box));
-    waiting = waiting.filter((box) => !used.has(box));
+    waiting.take(new Set(page.map(({ box }) => box)));
+    placedCount += page.length;
     pages.push(page.map(({ placed }) => ({ ...placed, x: exact(placed.x + margin), y: exact(placed.y + margin) })));
   }
-  unplaced.push(...waiting);
+  for (const box of waiting.rest()) unplaced.push(box);
 
   return {
     pages,
     unplaced,
     stats: {
-      totalBoxes: boxes.length,
-      placedCount: pages.reduce((count, page) => count + page.length, 0),
-      unplacedCount: unplaced.length,
+      totalBoxes: countCopies(boxes),
+      placedCount,
+      unplacedCount: countCopies(unplaced),
       pageCount: pages.length,
       fillRates: pages.map((page) => fillRate(page, sheetW * sheetH)),
     },
   };
+}
+
+function countCopies(boxes: readonly SheetBox[]): number {
+  return boxes.reduce((count, { copies = 1 }) => count + copies, 0);
+}
+
+interface WaitingCopy {
+  box: SheetBox;
+  /** The place of all its copies in the order of packing. */
+  place: number;
+}
+
+/** The copies of one size. */
+interface Stock {
+  mostOnSheet: number;
+  offered: WaitingCopy[];
+  later: Iterator<WaitingCopy>;
+}
+
+/** However many copies wait, a sheet is only offered those that it has area for, and only these are made. */
+class WaitingBoxes {
+  readonly #boxes: readonly SheetBox[];
+  readonly #stocks: Stock[];
+  /** Copies by the place of their box. */
+  readonly #left: number[];
+
+  constructor(boxes: readonly SheetBox[], sheetArea: number, padding: number) {
+    this.#boxes = boxes;
+    this.#left = boxes.map(({ copies = 1 }) => copies);
+    const places = new Map<string, number[]>();
+    for (const [place, { w, h }] of boxes.entries()) {
+      const alike = places.get(`${w} ${h}`);
+      if (alike) alike.push(place);
+      else places.set(`${w} ${h}`, [place]);
+    }
+    this.#stocks = Array.from(places.values(), (alike) => {
+      const { w, h } = boxes[alike[0]!]!;
+      const mostOnSheet = Math.ceil(sheetArea / ((w + padding) * (h + padding)));
+      return { mostOnSheet, offered: [], later: copiesAt(alike, boxes) };
+    });
+  }
+
+  forOneSheet(): SheetBox[] {
+    for (const { offered, later, mostOnSheet } of this.#stocks) {
+      while (offered.length < mostOnSheet) {
+        const next = later.next();
+        if (next.done) break;
+        offered.push(next.value);
+      }
+    }
+    const offered = this.#stocks.flatMap((stock) => stock.offered);
+    return offered.sort((a, b) => a.place - b.place).map(({ box }) => box);
+  }
+
+  take(used: ReadonlySet<SheetBox>): void {
+    for (const stock of this.#stocks) {
+      const isUsed = ({ box }: WaitingCopy) => used.has(box);
+      for (const { place } of stock.offered.filter(isUsed)) this.#left[place]! -= 1;
+      stock.offered = stock.offered.filter((copy) => !isUsed(copy));
+    }
+  }
+
+  rest(): SheetBox[] {
+    return this.#boxes.flatMap((box, place) => {
+      const copies = this.#left[place]!;
+      if (copies === 0) return [];
+      return box.copies === undefined ? [box] : [{ ...box, copies }];
+    });
+  }
+}
+
+function* copiesAt(places: readonly number[], boxes: readonly SheetBox[]): Generator<WaitingCopy, undefined> {
+  for (const place of places) {
+    const { copies, ...box } = boxes[place]!;
+    if (copies === undefined) yield { box: boxes[place]!, place };
+    else
+      for (let copy = 1; copy <= copies; copy += 1) yield { box: { ...box, id: copyId(box.id, copy, copies) }, place };
+  }
 }
 
 /** Without the rounding errors of sums such as 100.1 − 10.1, which would cost a box that just fits. */

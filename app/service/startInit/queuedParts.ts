@@ -1,5 +1,6 @@
 import { existsSync, statSync } from 'node:fs';
 import type { JobRow, QueuedPartRow } from '../../shared/jobs.ts';
+import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
 import { readTextNow } from '../base/files.ts';
 import { inTurns } from '../base/inTurns.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
@@ -81,7 +82,8 @@ async function queuedParts(folder: WorkFolder, bus: ServiceMediator, judge: Judg
     for (const jobId of jobIds) {
       await otherWork();
       const row = fullyNested.has(jobId) ? null : await partRow(jobId, workPath, bus, judge);
-      if (row) rows.push({ ...row, ...(remaining[jobId] && { remaining: remaining[jobId] }) });
+      const left = remaining[jobId];
+      if (row) rows.push({ ...row, ...(left && { remaining: Math.min(left, MOST_COPIES) }) });
     }
     return rows.sort((a, b) => b._createdAt - a._createdAt);
   } catch {
@@ -118,7 +120,7 @@ async function partRow(
     _createdAt: creationTime(files.folder),
     origin: ticket.origin || 'local',
     order: ticket.order ?? null,
-    qty: Number(ticket.qty) || 1,
+    qty: Math.min(Number(ticket.qty) || 1, MOST_COPIES),
     ...(ticket.fonts_missing?.length && { fonts_missing: ticket.fonts_missing }),
     ...judgement,
   };

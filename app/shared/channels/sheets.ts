@@ -8,6 +8,8 @@ export interface SheetBox {
   id: string;
   w: number;
   h: number;
+  /** So many boxes in one: on the sheets each has an id of its own. */
+  copies?: number;
   [field: string]: unknown;
 }
 
@@ -57,6 +59,7 @@ export interface SheetChannels {
       rotate?: boolean;
       sort?: boolean;
       mostSheets?: number;
+      mostCopies?: number;
       taken?: readonly Box[];
     };
   }) => SheetLayout;

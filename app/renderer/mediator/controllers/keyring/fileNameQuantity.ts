@@ -1,6 +1,6 @@
 import type { QueuedPartRow } from '../../../../shared/jobs.ts';
+import { copiesIn } from '../../../../shared/nest/mostCopies.ts';
 import type { NestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
-import { wholeNumber } from '../../../widgets/quantity.ts';
 
 /** Where a file name says how many copies are wanted, as in `20250227_4224_50_1_name.pdf`. */
 export interface QuantityRule {
@@ -28,6 +28,5 @@ export function firstQuantityOf({ origin, qty, file_name }: QueuedPartRow, rule:
 
 /** 1 when the name says nothing that makes sense. */
 export function quantityFromFileName(fileName: string, { delimiter, position }: QuantityRule): number {
-  const field = fieldsOf(fileName, delimiter)[position - 1] ?? '';
-  return Math.max(1, wholeNumber(field) ?? 1);
+  return copiesIn(fieldsOf(fileName, delimiter)[position - 1] ?? '');
 }

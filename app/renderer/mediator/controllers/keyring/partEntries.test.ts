@@ -21,6 +21,7 @@ it.each([
   ['x_y_z_0.pdf', 4, 1],
   ['x_y_z_-5.pdf', 4, 1],
   ['a_b_c_9.final.pdf', 4, 9],
+  ['a_b_c_01012345678.pdf', 4, 1], // A telephone number.
 ])('reads the quantity in %s at place %i as %i', (name, position, quantity) => {
   expect(quantityFromFileName(name, { ...byName, position })).toBe(quantity);
 });

@@ -1,9 +1,12 @@
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
-import { copyId, type SheetCopy, type SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
+import type { SheetCopy, SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
 import { isSized } from './sheetListPage.ts';
 import { packingOptionsOf } from './sheetSettings.ts';
+
+/** What the page shows at a time. Copies without a place on these sheets follow when some of them are produced. */
+const ONE_LOOK = { mostSheets: 100, mostCopies: 20_000 };
 
 /** Packs the waiting sheet PDFs, as rectangles, onto as many sheets as they need. */
 export class SheetNestMediator extends ScreenMediator {
@@ -26,26 +29,24 @@ export class SheetNestMediator extends ScreenMediator {
 
   async startNesting(): Promise<void> {
     const { sheetW, sheetH, padding, margin } = packingOptionsOf(await loadRecord('sheet_nesting_options'));
-    const boxes = copiesOf(await window.qk.invoke('sheetdb:getQueuedJobs'));
+    const boxes = boxesOf(await window.qk.invoke('sheetdb:getQueuedJobs'));
     if (boxes.length === 0) return;
-    const options = { padding, margin, sort: true, rotate: false };
+    const options = { padding, margin, sort: true, rotate: false, ...ONE_LOOK };
     const layout = await window.qk.invoke('sheet:nestBoxes', { boxes, sheetW, sheetH, options });
     // The boxes come back as they were sent.
     this.notification('SheetNestingComplete', { ...layout, sheetW, sheetH } as SheetNestingResult);
   }
 }
 
-/** One box for each copy; a job whose page is not measured yet, or that has failed, has none. */
-export function copiesOf(jobs: readonly SheetJobRow[]): SheetCopy[] {
-  return jobs.filter(isSized).flatMap(({ job_id, file_name, folder_path, width_mm, height_mm, quantity }) => {
-    const copies = quantity || 1;
-    return Array.from({ length: copies }, (_, index) => ({
-      id: copyId(job_id, index + 1, copies),
-      file: 'original.pdf',
-      folder: folder_path,
-      originalName: file_name,
-      w: width_mm,
-      h: height_mm,
-    }));
-  });
+/** A job whose page is not measured yet, or that has failed, has no box. */
+export function boxesOf(jobs: readonly SheetJobRow[]): SheetCopy[] {
+  return jobs.filter(isSized).map(({ job_id, file_name, folder_path, width_mm, height_mm, quantity }) => ({
+    id: job_id,
+    file: 'original.pdf',
+    folder: folder_path,
+    originalName: file_name,
+    w: width_mm,
+    h: height_mm,
+    copies: quantity || 1,
+  }));
 }

@@ -95,13 +95,15 @@ export class SheetResultView {
   }
 }
 
-function summary({ stats }: SheetNestingResult): Markup {
+function summary({ stats, unplaced }: SheetNestingResult): Markup {
   const unit = t('sheetNest.unit');
+  const moreFollow = unplaced.some(({ reason }) => reason === undefined);
   return html`
     <div class="summary">
       ${t('sheetNest.total')} <b>${stats.totalBoxes}</b>${unit}<i>|</i><b>${stats.pageCount}</b> ${t('sheetNest.sheet')}<i>|</i>
       ${t('sheetNest.placed')} <b class="ok">${stats.placedCount}</b>${unit}<i>|</i>
       ${t('sheetNest.unplaced')} <b class="bad">${stats.unplacedCount}</b>${unit}
+      ${moreFollow && html`<span class="muted">${t('sheetNest.moreFollow')}</span>`}
     </div>`;
 }
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import { jobIdOf } from '../../../../shared/nest/sheetNesting.ts';
-import { copiesOf } from './SheetNestMediator.ts';
+import { boxesOf } from './SheetNestMediator.ts';
 import { markCircles } from './sheetDrawing.ts';
 import { formOf, MARK_POSITIONS, type SheetForm, sheetRecordOf } from './sheetForm.ts';
 import { packingOptionsOf, registerMarkOf, whiteUnderOf } from './sheetSettings.ts';
@@ -59,16 +59,19 @@ it('packs and produces with defaults for what was never saved', () => {
   });
 });
 
-it('makes a box for every copy of a measured job, and finds the job of a box', () => {
+it('makes a box of every measured job, and finds the job of a copy', () => {
   const job = { file_name: 'a.pdf', folder_path: '/jobs/1', width_mm: 90, height_mm: 50, quantity: 1 } as SheetJobRow;
-  const boxes = copiesOf([
+  const boxes = boxesOf([
     { ...job, job_id: 'one' },
     { ...job, job_id: 'two_parts', quantity: 2 },
     { ...job, job_id: 'unsized', height_mm: 0 },
   ]);
-  expect(boxes.map(({ id }) => id)).toEqual(['one', 'two_parts_1', 'two_parts_2']);
-  expect(boxes.map(jobIdOf)).toEqual(['one', 'two_parts', 'two_parts']);
+  expect(boxes.map(({ id, copies }) => [id, copies])).toEqual([
+    ['one', 1],
+    ['two_parts', 2],
+  ]);
   expect(boxes[0]).toMatchObject({ file: 'original.pdf', folder: '/jobs/1', w: 90, h: 50 });
+  expect(['one', 'two_parts_2'].map((id) => jobIdOf({ id, w: 90, h: 50 }))).toEqual(['one', 'two_parts']);
 });
 
 it('draws register marks at their distance from the edges', () => {
