@@ -50,6 +50,8 @@ export interface EngineCommands
       output: string;
       /** The layer that holds the cut lines. */
       layer_name: string;
+      /** All that the shop has named, where there are several. */
+      layer_names?: string[];
       spot_name: string;
       /** What shows where the ink is not known: "0,1,0,0". */
       cmyk_values: string;

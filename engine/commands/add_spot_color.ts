@@ -7,9 +7,10 @@ import { onLayer } from '../pdf/drawing.ts';
 import type { Command } from '../runCommand.ts';
 
 export const run: Command<'add_spot_color'> = async (payload) => {
-  const { input, output, layer_name, spot_name, tint } = payload;
+  const { input, output, layer_name, layer_names = [], spot_name, tint } = payload;
   const isKissName = (name: string) => comparable(name) === comparable(USUAL_KISS_NAME);
-  const cutNames = (remembered: string[]) => [layer_name, spot_name, ...remembered.filter((name) => !isKissName(name))];
+  const named = [layer_name, ...layer_names, spot_name];
+  const cutNames = (remembered: string[]) => [...named, ...remembered.filter((name) => !isKissName(name))];
   let count = 0;
   rewriteSheet({ input, output, cutNames }, ({ height, image, cutLines }, layers) => {
     count = cutLines.length;

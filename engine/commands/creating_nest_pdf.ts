@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import type { FinishedCut, NestPdf, RegisterMark, WhiteUnder } from '../../app/shared/engineCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
 import { queuedJob } from '../hotfolder/queuedJobs.ts';
-import { cutNamesOf, rememberCutNames, USUAL_CUT_NAMES } from '../nesting/cutLineNames.ts';
+import { cutNamesOf, rememberCutNames, USUAL_CUT_NAMES, USUAL_KISS_NAME } from '../nesting/cutLineNames.ts';
 import { markSurroundings } from '../nesting/markSurroundings.ts';
 import { ownAreas } from '../nesting/ownAreas.ts';
 import { copyPages, drawPages, fontsMissingIn, type PlacedPage } from '../nesting/pages.ts';
@@ -62,20 +62,24 @@ function writeSheet(writer: PdfWriter, placement: Placement, { folder, payload, 
   const { width, height, copies } = placement;
   const { finalize } = payload;
   const layers = new SheetLayers(writer);
+  const laserCuts = finalize ? [...cutNames, ...cutNamesOf(finalize), ...USUAL_CUT_NAMES] : [];
   const pages = copyPages(
     writer,
     copies.map(({ partId }) => ({ path: pdfOf(partId), page: 0 })),
     {
       layers,
       ...(finalize && {
-        cutLineNames: [...cutNames, ...cutNamesOf(finalize), ...USUAL_CUT_NAMES],
+        cutLineNames: [...laserCuts, USUAL_KISS_NAME], // The laser can't make such a cut, but it is no print either.
         rgbProfile: addProfile(writer, finalize.srgbProfilePath),
       }),
     },
   );
   const mark = registerMark(payload);
   const placed = placePages(placement, pages, mark);
-  if (finalize) writeCutFiles(folder, { width, height, pages: placed, mark, layerNames: layers.names }, finalize);
+  if (finalize) {
+    const sheet = { width, height, pages: placed, mark, layerNames: layers.names, cutNames: laserCuts };
+    writeCutFiles(folder, sheet, finalize);
+  }
 
   const marks = drawRegisterMarks(mark, finalize && whiteUnder(finalize), width / perMM, height / perMM);
   const missingFonts = fontsMissingIn(pages);

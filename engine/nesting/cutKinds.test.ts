@@ -156,13 +156,14 @@ test('where no name of a finished PDF speaks of a die cut, that is the outer lin
 });
 
 /** In free-form nesting, every line with one of the shop's names is cut. */
-const freeform = [['칼선'], ['PerfCutContour'], ['ThroughCut', 'CutContour']].flatMap((cutlineNames) =>
-  ways.map((way) => ({ cutlineNames, way })),
+const freeform = [['칼선'], ['PerfCutContour'], ['ThroughCut', 'CutContour'], ['CutContour', 'PerfCutContour']].flatMap(
+  (cutlineNames) => ways.map((way) => ({ cutlineNames, way })),
 );
 
 test.each(freeform)('parts are cut along the lines by which they were measured: $cutlineNames, $way', async (given) => {
   const { cutlineNames, way } = given;
-  const [first = '', second = 'Front'] = cutlineNames;
+  // Without a second name, the second line is a kiss cut that nobody asked for.
+  const [first = '', second = first === 'PerfCutContour' ? 'Front' : 'PerfCutContour'] = cutlineNames;
   const lines = cutlineNames.length > 1 ? [SIZES.kiss, SIZES.die] : [SIZES.die];
   // Many parts come with the usual name, whatever the shop calls its cut lines.
   for (const die of [first, 'CutContour']) {
@@ -176,11 +177,13 @@ test.each(freeform)('parts are cut along the lines by which they were measured: 
     const press = { path: profile, description: 'Press' };
     const finalize = { cutlineNames, srgbProfilePath: profile, outputProfile: press };
     await nest({ type: 'creating_nest_pdf', ...payload, finalize }, silent);
-    expect([sizesOf(join(folder, 'nested_cut.pdf'), 'Cut'), sizesOf(nested, die)]).toEqual([lines, []]);
+    expect(sizesOf(join(folder, 'nested_cut.pdf'), 'Cut')).toEqual(lines);
+    expect([die, 'PerfCutContour'].map((name) => sizesOf(nested, name))).toEqual([[], []]);
 
     await nest({ type: 'creating_nest_pdf', ...payload }, silent);
-    const spot = { layer_name: first, spot_name: 'CutContour', cmyk_values: '0,1,0,0', tint: 1 };
-    await addSpotColor({ type: 'add_spot_color', input: nested, output: nested, ...spot }, silent);
+    const names = { layer_name: first, layer_names: cutlineNames, spot_name: 'CutContour' };
+    const spot = { type: 'add_spot_color', input: nested, output: nested, ...names } as const;
+    await addSpotColor({ ...spot, cmyk_values: '0,1,0,0', tint: 1 }, silent);
     expect(sizesOf(nested, 'CutContour')).toEqual(lines);
   }
 });

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { CutWarning, FinishedCut, RegisterMark } from '../../app/shared/engineCommands.ts';
 import { writeWhole } from '../files.ts';
 import { pathData } from '../outline/svg.ts';
-import { moved } from '../pdf/cutLines.ts';
+import { type CutLine, comparable, moved } from '../pdf/cutLines.ts';
 import { type CutOrder, cutOrder } from './cutOrder.ts';
 import type { PlacedPage } from './pages.ts';
 import { readCutPdf, writeCutPdf } from './writeCutPdf.ts';
@@ -15,12 +15,17 @@ export interface PrintSheet {
   pages: readonly PlacedPage[];
   mark: RegisterMark;
   layerNames: string[];
+  /** Of the cut lines that the laser follows. */
+  cutNames: readonly string[];
 }
 
 /** Writes what belongs to a print PDF without cut lines: the cut PDF, its picture, and what to know about both. */
 export function writeCutFiles(folder: string, sheet: PrintSheet, settings: FinishedCut): void {
   const { width, height, pages, mark, layerNames } = sheet;
-  const orders = new Map([...new Set(pages.map(({ page }) => page))].map((page) => [page, cutOrder(page.cutLines)]));
+  const names = new Set(sheet.cutNames.map(comparable));
+  const isCut = (line: CutLine) => line.names.some((name) => names.has(name));
+  const forms = new Set(pages.map(({ page }) => page));
+  const orders = new Map(Array.from(forms, (page) => [page, cutOrder(page.cutLines.filter(isCut))]));
   const copies = pages.map(({ page, matrix }) => ({ matrix, order: orders.get(page)! }));
   const lines = copies.flatMap(({ matrix, order }) => order.lines.map((line) => moved(line, matrix)));
 

@@ -75,7 +75,7 @@ export async function createNestedPdf(
 
 /** Gives the cut lines of `nested.pdf` their spot colour. */
 export function addSpotColor(pdf: string, { spotColorOption }: JobOptions): Promise<void> {
-  const { layerName, spotName, cmykValues } = spotColorOption;
+  const { layerName, layerNames = [], spotName, cmykValues } = spotColorOption;
   return runEngine({
     payload: {
       type: 'add_spot_color',
@@ -86,6 +86,7 @@ export function addSpotColor(pdf: string, { spotColorOption }: JobOptions): Prom
       cmyk_values: cmykValues,
       // The option's own tint holds the width of the cut line; as ink it would print a 0.1 mm line at 10 %.
       tint: 1,
+      ...(layerNames.length > 1 && { layer_names: layerNames }),
     },
     label: 'SpotColor',
     timeout: 120_000,
