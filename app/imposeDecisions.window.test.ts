@@ -71,16 +71,20 @@ it('asks once what becomes of pages of unknown size, and keeps the answer throug
 it('imposes one file with other page numbers while they are typed, and sends it out like that', async () => {
   await click('#imposeNumbersSwitch');
   await soon(async () => expect(await overrides()).toMatchObject({ numbers: { enabled: true, format: '{page}' } }));
+  await click('[data-token="{total}"]');
+  expect(await run('imposeOwnFormat.value')).toBe('{page}{total}');
   await run('imposeOwnFormat.focus(); imposeOwnFormat.setSelectionRange(0, 0)');
   await application.press('a', 'b');
-  await soon(async () => expect(await overrides()).toMatchObject({ numbers: { format: 'ab{page}' } }));
+  await soon(async () => expect(await overrides()).toMatchObject({ numbers: { format: 'ab{page}{total}' } }));
   await shows('.imp-panel-st', 'Shown in the preview — confirm with [Apply and close]; [Cancel] reverts');
   expect(await run('[document.activeElement.id, imposeOwnFormat.selectionStart]')).toEqual(['imposeOwnFormat', 2]);
 
   await click('[data-token="{total}"]');
   await click('[data-does=keepPanel]');
   await soon(async () =>
-    expect(await row('Page numbers')).toBe('Page numbersOn · Bottom outside · ab{total}{page} · this file only ›'),
+    expect(await row('Page numbers')).toBe(
+      'Page numbersOn · Bottom outside · ab{total}{page}{total} · this file only ›',
+    ),
   );
   await isImposed();
   await click('[data-does=export][data-value=folder]');

@@ -1,3 +1,4 @@
+import { sameSize } from '../../../../../shared/impose/bookSizes.ts';
 import type { Extent, ImposeDetect, ImposeLayout } from '../../../../../shared/impose/imposeCommand.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { mm, sizeText } from './numbers.ts';
@@ -24,7 +25,7 @@ export function detectText(detect: Partial<ImposeDetect> | null | undefined, pag
   const { head, detail } = reasonText(reason, reason.scan ?? scan ?? false);
   return {
     head: mixedSizesText(pages) ?? head,
-    detail: groups.length > 1 ? `${groupsText(groups)} ${baseText(base)}` : detail,
+    detail: groups.length > 1 ? [groupsText(groups), ...baseText(base, groups)].join(' ') : detail,
   };
 }
 
@@ -77,7 +78,11 @@ function groupsText(groups: ImposeDetect['groups']): string {
   return t('impose.reason.mixed', { total, list: list.join(' · ') });
 }
 
-const baseText = (base: Extent) => t('impose.reason.mixedBase', { base: groupName(base) });
+/** Nothing where the cells are the preset's: no page may be of their size. */
+function baseText(base: Extent, groups: ImposeDetect['groups']): string[] {
+  const isOfPages = groups.some((group) => sameSize(group, base));
+  return isOfPages ? [t('impose.reason.mixedBase', { base: groupName(base) })] : [];
+}
 
 function reasonText(reason: ImposeDetect['reason'], isScan: boolean): Wording {
   const { code, visible, trim = visible, bleed = 0, choice, scale, mismatch } = reason;

@@ -20,7 +20,7 @@ import { pagesText, rangeText, sheetPagesText } from './pages.ts';
 import { needsChoiceToast, objectParticleKey, sizeChoiceView, sizeDiffText } from './sizeChoice.ts';
 import { pageSizeText, paperName, sizeShort } from './sizes.ts';
 import { stopText } from './stops.ts';
-import { warningText } from './warnings.ts';
+import { warningLines, warningText } from './warnings.ts';
 
 const languages = ['ko', 'ja', 'en'];
 beforeAll(() => initI18n('en', { en: { translation: en }, ko: { translation: ko }, ja: { translation: ja } }));
@@ -338,6 +338,15 @@ it.each<[Partial<Reason>, head: string]>([
   expect(found.detail).toMatch(/\.$/);
 });
 
+it('asks about each warning once, and tells apart what begins alike', async () => {
+  const cut = (direction: string) => ({ code: 'outer_bleed_cut', values: { from: 3, to: 1, direction } });
+  const scan = { code: 'auto_scan', values: {} };
+  const lines = (await said(() => warningLines([cut('tb'), cut('lr'), scan, scan]))) as string[];
+  expect(lines).toHaveLength(3);
+  expect(lines[0]!.split(' — ')[0]).toBe(lines[1]!.split(' — ')[0]);
+  expect(lines[2]).toBe('Looks like a scanned file');
+});
+
 it('tells a book of mixed sizes from scans that were cut by hand', async () => {
   const pagesOf = (...sizes: [w: number, h: number, count: number][]) =>
     sizes
@@ -361,6 +370,8 @@ it('tells a book of mixed sizes from scans that were cut by hand', async () => {
     head: 'Mixed page sizes — 219.8×275: 296 pages, 160.5×207.3: 4 pages',
     detail: '10 pages: A5 portrait 9 · 200×200 1. The base size is the most common one, A5 portrait.',
   });
+  const ofPreset = { ...detect, base: { w: 210, h: 297, source: 'fallback' } } as typeof detect;
+  expect(detectText(ofPreset).detail).toBe('10 pages: A5 portrait 9 · 200×200 1.');
   const five = pagesOf([100, 100, 1], [110, 110, 1], [120, 120, 1], [130, 130, 1], [140, 140, 1]);
   expect(detectText(detect, five).head).toMatch(/120×120: 1 page and 2 more$/);
   expect(detectText({})).toEqual({ head: '—', detail: '' });

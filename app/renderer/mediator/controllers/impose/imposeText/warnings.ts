@@ -28,6 +28,16 @@ export function warningText(warning: ImposeWarning, total?: number): Wording {
   return { head, detail };
 }
 
+/** One line for each. Where several begin alike, their details tell them apart. */
+export function warningLines(warnings: readonly ImposeWarning[], total?: number): string[] {
+  const said = warnings.map((warning) => warningText(warning, total));
+  const texts = [...new Map(said.map((text) => [text.head + text.detail, text])).values()];
+  return texts.map(({ head, detail }) => {
+    const isAlone = texts.filter((other) => other.head === head).length === 1;
+    return isAlone || !detail ? head : `${head} — ${detail}`;
+  });
+}
+
 function sizeWarningText(warning: ImposeWarning, pages: string): Wording {
   const { head, lines, options } = sizeChoiceView(warning);
   const chosen = options.find(({ selected }) => selected);

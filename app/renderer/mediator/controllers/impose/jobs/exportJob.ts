@@ -5,7 +5,7 @@ import { choose } from '../../../../widgets/choose.ts';
 import { html } from '../../../../widgets/markup.ts';
 import { showNotice } from '../../../../widgets/toast.ts';
 import { exportReasonText } from '../imposeText/jobs.ts';
-import { warningText } from '../imposeText/warnings.ts';
+import { warningLines } from '../imposeText/warnings.ts';
 import type { ImposeJobsView } from './ImposeJobsView.ts';
 
 const SETTLE_CHECK_MS = 300;
@@ -74,11 +74,11 @@ async function waitUntilImposed({ impose }: ImposeJobsView, id: string): Promise
 
 async function confirmWarnings({ result }: ImposeJob): Promise<boolean> {
   const warnings = (result?.warnings ?? []).filter((warning) => warningLevel(warning) === 'review');
-  const heads = warnings.map((warning) => html`<li>${warningText(warning, result?.stats.pages ?? 0).head}</li>`);
+  const lines = warningLines(warnings, result?.stats.pages);
   const answer = await choose({
     id: 'imposeConfirmExport',
-    title: t('impose.export.confirmTitle', { count: warnings.length }),
-    body: html`<p>${t('impose.export.confirmBody')}</p><ul>${heads}</ul>`,
+    title: t('impose.export.confirmTitle', { count: lines.length }),
+    body: html`<p>${t('impose.export.confirmBody')}</p><ul>${lines.map((line) => html`<li>${line}</li>`)}</ul>`,
     answers: { export: t('impose.export.confirmYes') },
     cancel: t('impose.cancel'),
     warns: true,

@@ -41,6 +41,8 @@ export class NumbersForm implements OwnForm {
   /** As the fields hold it: what is typed as a number is a text until it is sent. */
   #typed: PageNumbers;
   #element!: HTMLElement;
+  /** The user has been in the format field, so its caret is where he left it. */
+  #hasCaret = false;
 
   constructor({ job, preset }: JobFacts, switchOn: boolean) {
     const numbers = effectiveNumbers(preset.numbers, job.overrides.numbers);
@@ -101,6 +103,10 @@ export class NumbersForm implements OwnForm {
       this.#typed = readFields(FIELDS);
       onChange();
     });
+    this.#hasCaret = false;
+    this.#element.addEventListener('focusin', ({ target }) => {
+      this.#hasCaret ||= (target as HTMLElement).id === FIELDS.format;
+    });
     this.#element.addEventListener('click', ({ target }) => {
       const token = (target as HTMLElement).closest<HTMLElement>('[data-token]')?.dataset['token'];
       if (token) this.#insert(token);
@@ -130,6 +136,7 @@ export class NumbersForm implements OwnForm {
   /** Where the user was typing, else behind it all. */
   #insert(token: string): void {
     const field = this.#element.querySelector<HTMLInputElement>(`#${FIELDS.format}`)!;
+    if (!this.#hasCaret) field.setSelectionRange(field.value.length, field.value.length);
     field.setRangeText(token, field.selectionStart!, field.selectionEnd!, 'end');
     field.focus();
     field.dispatchEvent(new Event('input', { bubbles: true }));
