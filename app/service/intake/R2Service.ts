@@ -114,7 +114,7 @@ export class R2Service
       async () => {
         await this.#tidyUp();
         await this.#goOn();
-        return this.#downloads.checkPending();
+        return (await this.#downloads.checkPending()).listed;
       },
       core.logger,
     );

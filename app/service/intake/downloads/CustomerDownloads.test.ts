@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { EventEmitter, once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -37,6 +38,12 @@ function start() {
   });
 }
 
+async function fetchMissed(): Promise<number> {
+  const { listed, fetched } = await downloads.checkPending();
+  await fetched;
+  return listed;
+}
+
 /** Each file below the base folder with its content. */
 function files(): Record<string, string> {
   const paths = readdirSync(stage.base, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
@@ -54,7 +61,7 @@ test('a file that is announced several times before it is there comes once', asy
   const other = web.addIntakeFile(web.serveFile('b', content, 'cut'), { file_name: 'cover.pdf' });
   // The last ones find no slot before the first have ended.
   const all = [file, file, other, file, other].map((each) => downloads.receive(each));
-  await Promise.all([...all, downloads.checkPending()]);
+  await Promise.all([...all, fetchMissed()]);
 
   const text = content.toString('latin1');
   expect(files()).toEqual({ '김하나_1234_cover.pdf': text, '김하나_1234_cover (1).pdf': text });
@@ -88,15 +95,15 @@ test('the whole list is known before its first file is fetched; one that fails i
   const states: string[][] = [];
   stage.bus.addObserver('IntakeJobStatus', null, ({ jobs }) => void states.push(jobs.map(({ state }) => state)));
 
-  expect(await downloads.checkPending()).toBe(3);
+  expect(await fetchMissed()).toBe(3);
   expect(Object.keys(files())).toHaveLength(2);
   await vi.waitFor(() => expect(states.at(-1)).toEqual(['done', 'failed', 'done']));
   expect(states.find((jobs) => jobs.includes('running'))).toEqual(['running', 'queued', 'queued']);
   expect(reports('content-2')).toEqual(['downloading', 'failed']);
 
-  expect(await downloads.checkPending()).toBe(1);
+  expect(await fetchMissed()).toBe(1);
   expect(Object.values(files()).sort()).toEqual(['a', 'b', 'c']);
-  expect(await downloads.checkPending()).toBe(0);
+  expect(await fetchMissed()).toBe(0);
 });
 
 test('a missed file whose line hangs holds up no others, and each gets the name that it would have got', async () => {
@@ -109,12 +116,43 @@ test('a missed file whose line hangs holds up no others, and each gets the name 
   config.webStallMs = 3000;
   config.intakeMaxConcurrent = 4;
   start();
-  const missed = downloads.checkPending();
+  const missed = fetchMissed();
   await vi.waitFor(() => expect(Object.keys(files())).toHaveLength(9), 2000);
   expect(files()).toMatchObject({ '김하나_1234_twice.pdf': 'first', '김하나_1234_twice (1).pdf': 'second' });
   expect(web.isFetched(hanging)).toBe(false);
   expect(await missed).toBe(10);
   expect(files()).toMatchObject({ '김하나_1234_0.pdf': 'late' });
+});
+
+test('what is missed while a large file is on its way comes beside it, and nothing comes twice', async () => {
+  config.webStallMs = 2000;
+  config.intakeMaxConcurrent = 4;
+  start();
+  const large = web.addIntakeFile(web.serveFile('a', Buffer.from('large'), 'stalled'), { file_name: 'a.pdf' });
+  const { fetched } = await downloads.checkPending();
+  await vi.waitFor(() => expect(web.downloads).toHaveLength(1));
+  const small = web.addIntakeFile(web.serveFile('b', Buffer.from('small')), { file_name: 'b.pdf' });
+  expect(await fetchMissed()).toBe(2);
+  expect([large, small].map((file) => web.isFetched(file))).toEqual([false, true]);
+  await fetched;
+  expect(Object.values(files()).sort()).toEqual(['large', 'small']);
+});
+
+test('a list that was made before the web service knew of a file does not bring it again', async () => {
+  const file = web.addIntakeFile(web.serveFile('a', Buffer.from('a')), { file_name: 'a.pdf' });
+  const go = new EventEmitter();
+  web.answerNext('intake_status', 200);
+  web.answerNext('intake_status', 200, {}, once(go, 'told'));
+  web.answerNext('intake_pending', 200, { files: [file] }, once(go, 'listed'));
+  const delivery = downloads.receive(file);
+  await vi.waitFor(() => expect(reports(file['content_code'])).toEqual(['downloading', 'done']));
+  const missed = fetchMissed();
+  await vi.waitFor(() => expect(web.requests).toHaveLength(3));
+  go.emit('told');
+  await delivery;
+  go.emit('listed');
+  await missed;
+  expect(Object.values(files())).toEqual(['a']);
 });
 
 test('what keeps a file from coming is said without the words of the system', async () => {
@@ -131,7 +169,7 @@ test('a file does not come again and again while the web service can’t be told
   const file = web.addIntakeFile(web.serveFile('a', Buffer.from('a')), { file_name: 'a.pdf' });
   const nameless = web.addIntakeFile(web.serveFile('b', Buffer.from('b')), { file_name: 'b.pdf', content_code: null });
   for (const _ of ['downloading', 'done', 'done']) web.answerNext('intake_status', 400);
-  for (let lists = 0; lists < 3; lists++) await downloads.checkPending();
+  for (let lists = 0; lists < 3; lists++) await fetchMissed();
   expect(Object.values(files()).sort()).toEqual(['a', 'b']);
   expect(web.isFetched(file)).toBe(true);
 

@@ -33,6 +33,11 @@ interface Download extends AnnouncedFile {
   label: string;
 }
 
+interface ListedFile {
+  source: PeerMessage;
+  file: AnnouncedFile;
+}
+
 /** What is known of a file for as long as any download of it waits or runs: it may be announced several times. */
 interface Claim {
   readonly announcements: Set<AnnouncedFile>;
@@ -48,8 +53,11 @@ export class CustomerDownloads {
   /** Those that were missed leave a slot to what is announced meanwhile. */
   readonly #slotsOfMissed = new TaskPool(Math.max(1, config.intakeMaxConcurrent - 1));
   readonly #claims = new Map<string, Claim>();
-  /** A list that was asked for before that may still name them. */
-  #storedSinceAsked = new Set<string>();
+  readonly #names = new KeyedQueue();
+  /** Files of a list that are still to come. */
+  readonly #missed = new Map<string, AnnouncedFile>();
+  /** Stored, or known to be, since a list was asked for: it may still name them. */
+  #settledSinceAsked = new Set<string>();
   /** They are here, but the web service doesn't know: it lists them until it does. */
   readonly #untold = new Set<string>();
 
@@ -81,34 +89,49 @@ export class CustomerDownloads {
     this.#untold.add(key);
   }
 
-  /** Fetches what the web service still holds for us, and answers how many files that were. It never fails. */
-  async checkPending(): Promise<number> {
+  /**
+   * Fetches what the web service still holds for us. It answers as soon as it knows how many files that are: a large one may
+   * take hours, and others can be missed meanwhile. It never fails.
+   */
+  async checkPending(): Promise<{ listed: number; fetched: Promise<void> }> {
     const { logger } = this.core;
+    const failed = (error: unknown) => logger.error('[R2Service] checkInitialIntakeDownloads 실패:', messageOf(error));
     try {
-      this.#storedSinceAsked = new Set();
+      this.#settledSinceAsked = new Set();
       const pending = await fetchPending(this.core);
       const files = pending.flatMap((source) => {
         const file = announcedFile(source);
         if (!file) logger.warn('[R2Service] intake 복구: signed_url 없음 — skip:', source['content_code']);
-        return file && !this.#storedSinceAsked.has(file.key) ? { source, file } : [];
+        return file && !this.#settledSinceAsked.has(file.key) && !this.#missed.has(file.key) ? { source, file } : [];
       });
-      for (const { file } of files) this.#claim(file);
-      try {
-        const stored = files.filter(({ file }) => this.#untold.has(file.key));
-        for (const { file } of stored) await this.#reportDone(file);
-        await this.#fetchListed(files.filter((each) => !stored.includes(each)));
-      } finally {
-        for (const { file } of files) this.#release(file);
-      }
-      return pending.length;
+      return { listed: pending.length, fetched: this.#fetchMissed(files).catch(failed) };
     } catch (error) {
-      logger.error('[R2Service] checkInitialIntakeDownloads 실패:', messageOf(error));
-      return 0;
+      failed(error);
+      return { listed: 0, fetched: Promise.resolve() };
     }
   }
 
+  async #fetchMissed(files: readonly ListedFile[]): Promise<void> {
+    for (const { file } of files) {
+      this.#claim(file);
+      this.#missed.set(file.key, file);
+    }
+    try {
+      const stored = files.filter(({ file }) => this.#untold.has(file.key));
+      for (const { file } of stored) await this.#reportDone(file);
+      await this.#fetchListed(files.filter((each) => !stored.includes(each)));
+    } finally {
+      for (const { file } of files) this.#endMissed(file);
+    }
+  }
+
+  #endMissed(file: AnnouncedFile): void {
+    this.#release(file);
+    if (this.#missed.get(file.key) === file) this.#missed.delete(file.key);
+  }
+
   /** Every file is known before the first is fetched, so that the screens count them all from the start. */
-  async #fetchListed(files: readonly { source: PeerMessage; file: AnnouncedFile }[]): Promise<void> {
+  async #fetchListed(files: readonly ListedFile[]): Promise<void> {
     if (files.length === 0) return;
     const baseDir = await this.folders.resolveIntakeDir();
     if (!baseDir) return this.core.logger.error('[R2Service] intake 복구: 저장 경로 없음 — skip');
@@ -121,13 +144,12 @@ export class CustomerDownloads {
         this.core.logger.error('[R2Service] intake 복구 실패:', file.contentCode, messageOf(error));
       }
     }
-    const names = new KeyedQueue();
     const fetch = async ([file, download]: [AnnouncedFile, Download]) => {
       await this.#run(download);
-      this.#release(file); // Announced from now on, it is wanted once more.
+      this.#endMissed(file); // Announced from now on, it is wanted once more.
     };
     const all = [...downloads].map((each) =>
-      names.run(sharedName(each[1]), () => this.#slotsOfMissed.run(() => fetch(each))),
+      this.#names.run(sharedName(each[1]), () => this.#slotsOfMissed.run(() => fetch(each))),
     );
     await Promise.all(all);
   }
@@ -193,7 +215,7 @@ export class CustomerDownloads {
     }
 
     claim.isStored = true;
-    this.#storedSinceAsked.add(key);
+    this.#settledSinceAsked.add(key);
     const { targetDir, memo, submittedAt, order } = download;
     const path = join(targetDir, stored.name);
     logger.log(`[R2Service] ${download.label} 완료:`, {
@@ -219,6 +241,7 @@ export class CustomerDownloads {
       const isKnown = await reportIntakeStatus(this.core, contentCode, 'done', qkId);
       if (isKnown) this.#untold.delete(key);
       else this.#untold.add(key);
+      this.#settledSinceAsked.add(key);
     });
   }
 
