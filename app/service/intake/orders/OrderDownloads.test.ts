@@ -162,6 +162,7 @@ test('an order that could not be had, or a list, is asked for again', async () =
   await downloads.fetchMissed();
   await downloads.fetchMissed();
   expect(pdfs(folders.keyring)).toEqual(['a.pdf']);
+  expect(progress.at(-1)).toBe('0/1 complete');
   expect(web.requests.filter(({ path }) => path.includes('check_download'))).toHaveLength(3);
 });
 

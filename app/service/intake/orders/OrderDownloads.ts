@@ -97,16 +97,18 @@ export class OrderDownloads {
 
     tell(0, 'start');
     let current = 0;
+    let failed = 0;
     const fetch = async (order: AnnouncedOrder) => {
       const isNew = news.has(order);
       if (isNew) tell(++current, 'downloading');
       await this.#download(order, isNew).catch((error) => {
         this.#isListDue = true;
+        if (isNew) failed += 1;
         this.core.logger.error('[R2Service] check_download item failed:', messageOf(error));
       });
     };
     await Promise.all(orders.map((order) => this.#slots.run(() => fetch(order))));
-    tell(total, 'complete');
+    tell(total - failed, 'complete');
     return total;
   }
 

@@ -12,8 +12,8 @@ export function showDownloadProgress({ current, total, status }: Notifications['
   const isComplete = status === 'complete';
   const toast = document.getElementById(ID) ?? (isComplete ? null : addToast());
   if (!toast) return;
-  const percent = isComplete ? 100 : Math.round((current / total) * 100);
-  const text = isComplete ? t('download.complete', { total }) : t('download.progress', { current, total });
+  const percent = Math.round((current / total) * 100);
+  const text = t(isComplete ? 'download.complete' : 'download.progress', { current, total });
   toast.querySelector('span')!.textContent = text;
   toast.querySelector<HTMLElement>('.bar > i')!.style.width = `${percent}%`;
   if (isComplete) setTimeout(() => removeToast(toast), SHOWN_AFTER_END_MS);
