@@ -18,6 +18,5 @@ export async function hasUnfinishedParts(workPath: string, bus: ServiceMediator)
     const job = await bus.request('DB.GET_JOB_DATA', { job_id: jobId });
     if (job?.verify_status !== 'fail') return true;
   }
-  const { layer } = await cutLayerNames('keyring');
-  return (await measuredUnderOtherNames(workPath, layer)).length > 0;
+  return (await measuredUnderOtherNames(workPath, await cutLayerNames('keyring'))).length > 0;
 }

@@ -10,7 +10,7 @@ import { EngineEnded, withSecondTry } from '../engine/EngineEnded.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
 import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
-import { cutLayerNames } from './cutLayers.ts';
+import { type CutLayerNames, cutLayerNames } from './cutLayers.ts';
 import { isMarkedBad, type Mark, markOfSuccess, NO_CUT_LINE, takesCutLineFromPdf } from './cutLineMarks.ts';
 import { forgetOutlines, measuredUnderOtherNames } from './partsToMeasure.ts';
 
@@ -50,7 +50,7 @@ export class CutLineRun {
     let finished: Promise<void> | undefined;
     let lastError = '';
     const payload = await this.#payload();
-    await this.#forgetOtherNames(payload.layer);
+    await this.#forgetOtherNames(payload);
     const convert = () =>
       spawnPython({
         payload,
@@ -80,11 +80,11 @@ export class CutLineRun {
   }
 
   /** A sheet that is being nested keeps the outlines with which it began; its parts have their turn after it. */
-  async #forgetOtherNames(layer: string): Promise<void> {
+  async #forgetOtherNames(names: CutLayerNames): Promise<void> {
     const { workPath } = this.parts;
     const status = await this.context.serviceMediator.request('GetNestingStatus');
     if (status?.isNesting) return;
-    await forgetOutlines(workPath, await measuredUnderOtherNames(workPath, layer));
+    await forgetOutlines(workPath, await measuredUnderOtherNames(workPath, names));
   }
 
   /** For the cut lines that have been drawn since the last time. */

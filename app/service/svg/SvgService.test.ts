@@ -207,3 +207,22 @@ it('measures parts without a cut line again once cut lines have other names, but
   expect((await nextRun(5)).payload).toMatchObject({ layer: 'New' });
   expect(measured()).toEqual(['found']);
 });
+
+it('measures a sticker again when the name of its die cut has become that of a kiss cut', async () => {
+  workPath = workFolderPath('hotfolderSticker');
+  serviceRegistry.register('settings', new SettingsService({ serviceMediator: bus, logger }));
+  bus.addService('svg', service);
+  const names = {
+    foreign: 'data-names="Old,CutContour" data-sought="Old"',
+    ours: 'data-names="CutContour" data-sought=""',
+  };
+  for (const [jobId, attributes] of Object.entries(names)) {
+    part(jobId);
+    for (const ending of ['', '_flattened']) drawn(jobId, `<svg ${attributes}>`, ending);
+  }
+  const stickers = { dieCutSpotName: 'PerfCutContour', kissCutSpotName: 'CutContour' };
+  await serviceRegistry.get('settings')!.saveSettings('sticker_nesting_options', stickers);
+  const run = { hotfolder_dir: workPath, kiss_name: 'CutContour' };
+  await vi.waitFor(() => expect(runs.map(({ payload }) => payload)).toContainEqual(expect.objectContaining(run)));
+  expect(Object.keys(names).map((id) => existsSync(jobFiles(workPath, id).flattened))).toEqual([false, true]);
+});

@@ -53,35 +53,28 @@ export class SvgService
     if (next) void this.respondToPdfToSvg(next);
   }
 
-  /** Where the names of cut lines have changed, parts without one are looked through again. */
+  /** Other names may find a cut line where there was none. */
   async respondToNestSettingsChanged(): Promise<void> {
-    for (const [productType, folder] of [['keyring', 'hotfolder'] as const, ['sticker', 'hotfolderSticker'] as const]) {
-      const names = await cutLayerNames(productType);
-      const [before, now] = [this.#names.get(productType), JSON.stringify(names)];
+    for (const productType of ['keyring', 'sticker'] as const) {
+      const [before, now] = [this.#names.get(productType), JSON.stringify(await cutLayerNames(productType))];
       this.#names.set(productType, now);
-      const workPath = workFolderPath(folder);
-      if (before === now) continue;
-      if (!(await isAnyUnmeasured(workPath)) && !(await measuredUnderOtherNames(workPath, names.layer)).length)
-        continue;
-      void this.respondToPdfToSvg({ workPath, productType });
+      if (before !== now) await this.#measureAgain(productType, isAnyUnmeasured);
     }
   }
 
+  /** The names may have changed while the sheet was nested. */
   async respondToNestingComplete(): Promise<void> {
-    await this.#measureWhatWaited();
+    for (const productType of ['keyring', 'sticker'] as const) await this.#measureAgain(productType);
   }
 
-  async respondToNestingError(): Promise<void> {
-    await this.#measureWhatWaited();
+  respondToNestingError(): Promise<void> {
+    return this.respondToNestingComplete();
   }
 
-  /** Names that changed while a sheet was nested. */
-  async #measureWhatWaited(): Promise<void> {
-    const workPath = workFolderPath('hotfolder');
-    const { layer } = await cutLayerNames('keyring');
-    if ((await measuredUnderOtherNames(workPath, layer)).length) {
-      await this.respondToPdfToSvg({ workPath, productType: 'keyring' });
-    }
+  async #measureAgain(productType: 'keyring' | 'sticker', isWorthIt?: (workPath: string) => Promise<boolean>) {
+    const workPath = workFolderPath(productType === 'keyring' ? 'hotfolder' : 'hotfolderSticker');
+    const outdated = await measuredUnderOtherNames(workPath, await cutLayerNames(productType));
+    if (outdated.length || (await isWorthIt?.(workPath))) void this.respondToPdfToSvg({ workPath, productType });
   }
 
   async respondToSimplifyPath({ workPath, productType = 'sticker' }: Payload<'SimplifyPath'>): Promise<void> {

@@ -7,10 +7,10 @@ import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 
 const log = createLogger('SvgService');
 
+export type CutLayerNames = Pick<CutLineSearch, 'layer' | 'spot_name' | 'kiss_name'>;
+
 /** What the user calls the layers and inks in which finished PDFs of a product hold their cut lines. */
-export async function cutLayerNames(
-  productType: 'keyring' | 'sticker',
-): Promise<Pick<CutLineSearch, 'layer' | 'spot_name' | 'kiss_name'>> {
+export async function cutLayerNames(productType: 'keyring' | 'sticker'): Promise<CutLayerNames> {
   const freeform = (await optionsOfProduct('keyring')).spotColorOption;
   const { layerName, layerNames = [layerName || '칼선'], spotName } = freeform;
   if (productType === 'keyring') return { layer: layerNames.join(','), spot_name: spotName };
@@ -18,7 +18,7 @@ export async function cutLayerNames(
   const { die, kiss } = await stickerCutNames();
   // Where the settings of stickers name no layers, those of free-form parts count.
   const own = (await optionsOfProduct('sticker')).spotColorOption.layerNames ?? layerNames;
-  const names = new Set([...own.filter((name) => name.toLowerCase() !== kiss.toLowerCase()), die]);
+  const names = new Set([...own, die]);
   return { layer: [...names].join(','), ...(kiss !== die && { kiss_name: kiss }) };
 }
 

@@ -1,23 +1,24 @@
 import { rm } from 'node:fs/promises';
 import { fileExists, readText } from '../base/files.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
+import type { CutLayerNames } from './cutLayers.ts';
 import { takesCutLineFromPdf } from './cutLineMarks.ts';
 import { escaped } from './placementSvg.ts';
 
 /**
- * The waiting parts that were measured by their picture, since none of the names that the shop gave then was found in
- * them. Under the names of today they may have a cut line.
+ * The waiting parts that would be measured otherwise under the names of today: by their picture, since none of the names
+ * that the shop gave then was found in them, or by a line that it calls a kiss cut now.
  */
-export async function measuredUnderOtherNames(workPath: string, layer: string): Promise<string[]> {
-  const byPicture = ' data-names=""';
+export async function measuredUnderOtherNames(workPath: string, names: CutLayerNames): Promise<string[]> {
+  const layer = escaped(names.layer);
+  const kiss = escaped(names.kiss_name ?? '');
   const found: string[] = [];
   for (const jobId of await queuedJobIds(workPath)) {
     const { svg, flattened } = jobFiles(workPath, jobId);
-    if (!(await fileExists(flattened))) continue;
-    const drawing = (await readText(svg).catch(() => null)) ?? '';
-    if (drawing.includes(byPicture) && !drawing.includes(`${byPicture} data-sought="${escaped(layer)}"`)) {
-      found.push(jobId);
-    }
+    const drawing = (await fileExists(flattened)) && (await readText(svg).catch(() => null));
+    const [, by, sought = ''] = (drawing && / data-names="([^"]*)"(?: data-sought="([^"]*)")?/.exec(drawing)) || [];
+    const isNowKiss = kiss && sought && by?.split(',').includes(kiss) && !layer.split(',').includes(kiss);
+    if (isNowKiss || (by === '' && sought !== layer)) found.push(jobId);
   }
   return found;
 }
