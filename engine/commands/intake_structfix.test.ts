@@ -7,6 +7,7 @@ import type { StructureFix } from '../../app/shared/intake/fixCommands.ts';
 import { outlinedGlyphInk } from '../mend/type3/outlinedGlyph.ts';
 import { withPdf } from '../pdf/openPdf.ts';
 import { comparePages, type PageDifference } from '../rewrite/comparePages.ts';
+import { colorsOf } from '../testing/colorsOf.ts';
 import { type PdfObjectText, writePdf } from '../testing/writePdf.ts';
 import { run } from './intake_structfix.ts';
 
@@ -185,6 +186,33 @@ test('stamps and filled fields become part of the page; a note that is not print
   });
   expect(catalog()).not.toContain('AcroForm');
   expect(difference().most).toBe(0);
+});
+
+test('what was typed into a form stays, also where the program that filled it in left the drawing to the reader', async () => {
+  const field = (type: string, bottom: number, look: string, more = '') =>
+    `<</Subtype/Widget/T(${bottom})/FT/${type}/F 4/Rect[10 ${bottom} 90 ${bottom + 14}]/DA(/H 9 Tf 0 g)/AP<</N ${look}>>${more}>>`;
+  const box = '/Type/XObject/Subtype/Form/BBox[0 0 80 14]';
+  writePage(
+    {
+      content: '',
+      page: '/Annots[5 0 R 6 0 R 7 0 R 8 0 R 9 0 R]',
+      root: '/AcroForm<</NeedAppearances true/DR<</Font<</H 12 0 R>>>>/Fields[5 0 R 6 0 R 7 0 R 8 0 R 9 0 R]>>',
+    },
+    field('Tx', 10, '10 0 R', '/V<feffae40cca0c218>'),
+    field('Ch', 30, '10 0 R', '/Ff 131072/Opt[[(1)(A4)][(2)(A5)]]/V(2)'),
+    field('Tx', 50, '11 0 R', '/V(Own look)'),
+    field('Btn', 70, '<</On<<>>>>', '/AS/Off/MK<</BC[0]/CA(l)>>'),
+    '<</Subtype/Widget/T(s)/FT/Sig/F 4/Rect[110 10 190 40]>>',
+    [box, '/Tx BMC EMC'],
+    [`${box}/Resources<</Font<</H 12 0 R>>>>`, '1 0 0 rg 0 0 80 4 re f BT /H 9 Tf 2 5 Td (Own look) Tj ET'],
+    '<</Type/Font/Subtype/Type1/BaseFont/Courier>>',
+  );
+  expect(await mend('annots_flatten')).toMatchObject({ actions: [{ widgets: 4, dropped: 1 }] });
+  withPdf(output, (pdf) => {
+    const texts = pdf.loadPage(0).toStructuredText('').asText().match(/\S.*/g);
+    expect(texts?.sort()).toEqual(['A5', 'Own look', '김철수']);
+    expect(colorsOf(pdf)(7, 17)).toBe('red');
+  });
 });
 
 const TYPE3 =

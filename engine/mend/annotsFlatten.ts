@@ -1,7 +1,7 @@
 import type { StructureAction } from '../../app/shared/intake/fixCommands.ts';
 import { Layers } from '../inspect/Layers.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
-import { entriesOf, pagesOf } from '../pdf/objects.ts';
+import { entriesOf, pagesOf, rectangle } from '../pdf/objects.ts';
 import { appearanceOf } from '../pdf/printedPage.ts';
 import { comparePages, type PageDifference } from '../rewrite/comparePages.ts';
 import { FixFailure } from '../rewrite/FixFailure.ts';
@@ -46,13 +46,14 @@ function greatest(differences: readonly PageDifference[]): { mean: number; area_
 
 interface Flattened {
   action: StructureAction;
-  /** Where annotations were, by the number of the page. */
-  areas: Map<number, mupdf.Rect[]>;
+  /** Where annotations were, by the number of the page: those that are drawn now, and each field that is only gone. */
+  areas: Map<number, mupdf.Rect[][]>;
 }
 
 function flatten(pdf: mupdf.PDFDocument, onPage: (page: number) => void): Flattened | undefined {
   const layers = new Layers(pdf);
-  const areas = new Map<number, mupdf.Rect[]>();
+  const areas = new Map<number, mupdf.Rect[][]>();
+  const otherFields = new Map<number, mupdf.Rect[]>();
   const counts = { count: 0, widgets: 0, dropped: 0, left: 0, popups: 0, white_boxes: 0 };
   for (let index = 0; index < pdf.countPages(); index++) {
     onPage(index + 1);
@@ -61,18 +62,20 @@ function flatten(pdf: mupdf.PDFDocument, onPage: (page: number) => void): Flatte
     if (!printed.length) continue;
     counts.left += printed.filter((each) => !isField(each) && !appearanceOf(each)).length;
     const drawn = drawings.filter(({ paints }) => paints);
+    const merged = drawn.map(({ annotation }) => annotation);
+    const others = printed.filter((each) => isField(each) && !merged.includes(each));
+    otherFields.set(
+      index + 1,
+      others.map((field) => rectangle(field.get('Rect'))).filter((area) => area !== undefined),
+    );
     if (!drawn.length) continue;
 
     drawOnto(pdf, page, drawn);
-    const merged = drawn.map(({ annotation }) => annotation);
     const numbers = merged.map((annotation) => annotation.asIndirect());
     const popups = annotations.filter((each) => isPopup(each) && numbers.includes(each.get('Parent').asIndirect()));
     const kept = annotations.filter((each) => !merged.includes(each) && !popups.includes(each));
     keepAnnotations(pdf, page, kept);
-    areas.set(
-      index + 1,
-      drawn.map(({ area }) => area),
-    );
+    areas.set(index + 1, [drawn.map(({ area }) => area)]);
     counts.widgets += merged.filter(isField).length;
     counts.count += merged.length - merged.filter(isField).length;
     counts.popups += popups.length;
@@ -80,8 +83,14 @@ function flatten(pdf: mupdf.PDFDocument, onPage: (page: number) => void): Flatte
   }
   if (!areas.size && counts.left) throw new FixFailure('not_merged', '합쳐진 주석 없음');
   if (!areas.size) return undefined;
-  if (counts.widgets) counts.dropped = dropForm(pdf);
-  return { action: { fix: 'annots_flatten', kind: 'annots_flattened', ...counts, pages: [...areas.keys()] }, areas };
+  const pages = [...areas.keys()];
+  if (counts.widgets) {
+    counts.dropped = dropForm(pdf);
+    for (const [page, fields] of otherFields) {
+      if (fields.length) areas.set(page, [...(areas.get(page) ?? []), ...fields.map((field) => [field])]);
+    }
+  }
+  return { action: { fix: 'annots_flatten', kind: 'annots_flattened', ...counts, pages }, areas };
 }
 
 const isPopup = (annotation: mupdf.PDFObject) => annotation.get('Subtype').toString() === '/Popup';

@@ -10,8 +10,8 @@ import {
   contentOfAnnotations,
   type DrawnAnnotation,
   giveAppearances,
-  isNoteWithoutLook,
   isPrinted,
+  isReadersSign,
   placeOf,
 } from '../pdf/printedPage.ts';
 import { PAINTS } from './operators.ts';
@@ -38,9 +38,7 @@ export function drawAnnotations(pdf: mupdf.PDFDocument, index: number, layers: L
   const annotations = entriesOf(page.get('Annots')).filter((annotation) => annotation.isDictionary());
   const printed = annotations.filter((annotation) => mayBePrinted(annotation, layers));
   if (!printed.length) return { annotations, printed, drawings: [] };
-  const loaded = pdf.loadPage(index) as mupdf.PDFPage;
-  giveAppearances(loaded, (annotation) => mayBePrinted(annotation, layers));
-  loaded.destroy();
+  giveAppearances(pdf, index, (annotation) => mayBePrinted(annotation, layers));
   return { annotations, printed, drawings: printed.flatMap((annotation) => drawingOf(annotation, page) ?? []) };
 }
 
@@ -49,7 +47,7 @@ export const isField = (annotation: mupdf.PDFObject) => subtypeOf(annotation) ==
 
 function mayBePrinted(annotation: mupdf.PDFObject, layers: Layers): boolean {
   // A link has the flag as well, but nothing to print.
-  if (subtypeOf(annotation) === '/Link' || isNoteWithoutLook(annotation)) return false;
+  if (subtypeOf(annotation) === '/Link' || isReadersSign(annotation)) return false;
   return isPrinted(annotation) && !layers.find(annotation.get('OC'))?.isHidden;
 }
 

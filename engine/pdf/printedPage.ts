@@ -1,4 +1,5 @@
 import { addStream, replaceContent } from './changeStreams.ts';
+import { drawField, isOutdated, leavesFieldsToReader, loadWithFields } from './formFields.ts';
 import * as mupdf from './mupdf.ts';
 import { entriesOf, rectangle } from './objects.ts';
 import { OwnNames } from './ownResources.ts';
@@ -16,10 +17,9 @@ const ONLY_PRINTED = 1 << 5;
  * outline and sheet show the same.
  */
 export function loadPrintedPage(pdf: mupdf.PDFDocument, index = 0): mupdf.PDFPage {
-  const page = pdf.loadPage(index) as mupdf.PDFPage;
-  const object = page.getObject();
-  if (!object.get('Annots').isArray()) return page;
-  giveAppearances(page);
+  const object = pdf.findPage(index);
+  if (!object.get('Annots').isArray()) return pdf.loadPage(index) as mupdf.PDFPage;
+  giveAppearances(pdf, index);
   const drawn = entriesOf(object.get('Annots')).flatMap((annotation) => {
     const appearance = isPrinted(annotation) ? appearanceOf(annotation) : undefined;
     const matrix = appearance && placeOf(annotation, appearance, object);
@@ -27,7 +27,6 @@ export function loadPrintedPage(pdf: mupdf.PDFDocument, index = 0): mupdf.PDFPag
   });
   if (drawn.length) drawInto(pdf, object, drawn);
   object.delete('Annots');
-  page.destroy(); // It knows its annotations from when it was loaded.
   return pdf.loadPage(index) as mupdf.PDFPage;
 }
 
@@ -53,24 +52,33 @@ export function isOnlyOnScreen(annotation: mupdf.PDFObject): boolean {
 }
 
 /** Some programs leave it to the reader how a comment or a field looks. */
-export function giveAppearances(page: mupdf.PDFPage, isWanted = isPrinted): void {
+export function giveAppearances(pdf: mupdf.PDFDocument, index: number, isWanted = isPrinted): void {
+  const page = loadWithFields(pdf, index);
+  const isFormLeft = leavesFieldsToReader(pdf);
   for (const annotation of [...page.getAnnotations(), ...page.getWidgets()]) {
     const object = annotation.getObject();
-    if (!isWanted(object) || isNoteWithoutLook(object) || hasLook(object)) continue;
+    const field = annotation instanceof mupdf.PDFWidget ? annotation : undefined;
+    if (!isWanted(object) || isReadersSign(object)) continue;
+    if (hasLook(object) && !(field && isFormLeft && isOutdated(field))) continue;
     annotation.setFlags(annotation.getFlags()); // The library draws what has changed.
-    annotation.update();
+    if (field) drawField(pdf, field);
+    else annotation.update();
   }
+  page.destroy(); // It knows its annotations from when it was loaded.
 }
 
 /** What the library itself has drawn while it loaded the page doesn't count: the document holds no such stream. */
 function hasLook(annotation: mupdf.PDFObject): boolean {
   const normal = annotation.get('AP', 'N');
-  return normal.isStream() || normal.isDictionary();
+  return normal.isStream() || entriesOf(normal).some((state) => state.isStream());
 }
 
-/** Each reader has a sign of its own for these, which belongs on no print. */
-export const isNoteWithoutLook = (annotation: mupdf.PDFObject) =>
-  annotation.get('Subtype').toString() === '/Text' && !hasLook(annotation);
+/** Each reader has a sign of its own for notes and for what is still to be signed, which belongs on no print. */
+export const isReadersSign = (annotation: mupdf.PDFObject) =>
+  (annotation.get('Subtype').toString() === '/Text' || isSignature(annotation)) && !hasLook(annotation);
+
+export const isSignature = (annotation: mupdf.PDFObject) =>
+  annotation.isDictionary() && annotation.getInheritable('FT').toString() === '/Sig';
 
 /** A field has one appearance for each of its states, such as a tick and none. */
 export function appearanceOf(annotation: mupdf.PDFObject): mupdf.PDFObject | undefined {

@@ -1,5 +1,8 @@
+import { loadWithFields } from '../pdf/formFields.ts';
 import * as mupdf from '../pdf/mupdf.ts';
+import { entriesOf } from '../pdf/objects.ts';
 import { withPdf } from '../pdf/openPdf.ts';
+import { giveAppearances, isSignature } from '../pdf/printedPage.ts';
 import { showOverprint } from '../pdf/showOverprint.ts';
 import type { Revised } from './Revisions.ts';
 
@@ -8,7 +11,7 @@ export interface PageDifference {
   /** Counted from 1. */
   page: number;
   mean: number;
-  /** Within the areas that were given for this page. */
+  /** Within the areas that were given for this page: the greatest of all groups. */
   areaMean: number;
   /** The greatest of all pixels. */
   most: number;
@@ -17,8 +20,8 @@ export interface PageDifference {
 }
 
 interface Comparing {
-  /** Rectangles in the page's own coordinates that are measured by themselves. */
-  areasOf?(page: number): mupdf.Rect[];
+  /** Rectangles in the page's own coordinates; those of each group are measured by themselves. */
+  areasOf?(page: number): mupdf.Rect[][];
   /**
    * Draws so much finer and takes the average. The library moves letters onto the next whole pixel, but not drawings
    * of the same shape.
@@ -74,7 +77,10 @@ class PagePicture {
     const object = pdf.findPage(number - 1);
     object.put('CropBox', object.getInheritable('MediaBox')); // Presses print what readers cut off.
     if (isProof) showOverprint(object, true);
-    const page = pdf.loadPage(number - 1);
+    // The library would put a sign of its own on what is still to be signed.
+    for (const field of entriesOf(object.get('Annots')).filter(isSignature)) field.put('FT', 'Tx');
+    giveAppearances(pdf, number - 1);
+    const page = loadWithFields(pdf, number - 1);
     const [left, top, right, bottom] = page.getBounds();
     // A page that is drawn finer becomes smaller in turn, or it would take too long.
     const scale = Math.min(FINEST, Math.sqrt((PIXELS * finer) / ((right - left) * (bottom - top))));
@@ -145,7 +151,7 @@ const NOTHING_ALIKE = { mean: 255, areaMean: 255, most: 255, over: 100 };
 function difference(
   before: PagePicture,
   after: PagePicture,
-  areas: mupdf.Rect[],
+  areas: mupdf.Rect[][],
   great: number,
 ): Omit<PageDifference, 'page'> {
   const { width, height } = before;
@@ -154,11 +160,14 @@ function difference(
   if (one.equals(other)) return ALIKE;
   const measure = (area: mupdf.Rect) => measureWithin(area, width, one, other, great);
   const page = measure([0, 0, width, height]);
-  const parts = areas.map((area) => measure(before.cover(area)));
-  const total = (key: 'sum' | 'count') => parts.reduce((sum, part) => sum + part[key], 0);
+  const areaMeans = areas.map((group) => {
+    const parts = group.map((area) => measure(before.cover(area)));
+    const total = (key: 'sum' | 'count') => parts.reduce((sum, part) => sum + part[key], 0);
+    return total('sum') / Math.max(1, total('count')) / CHANNELS;
+  });
   return {
     mean: page.sum / page.count / CHANNELS,
-    areaMean: total('sum') / Math.max(1, total('count')) / CHANNELS,
+    areaMean: Math.max(0, ...areaMeans),
     most: page.most,
     over: (100 * page.over) / page.count,
   };
