@@ -1,6 +1,6 @@
 import { type Operation, readOperations } from './contentStream.ts';
 import type * as mupdf from './mupdf.ts';
-import { entriesOf, isForm, resourcesWithin } from './objects.ts';
+import { entriesOf, isForm, isTile, resourcesWithin } from './objects.ts';
 import { readContent } from './pageContent.ts';
 import { INVISIBLE } from './textModes.ts';
 
@@ -17,18 +17,21 @@ export function missingFonts(page: mupdf.PDFPage): string[] {
     const saved: [typeof missing, number][] = [];
     for (const operation of readOperations(content)) {
       const { operator } = operation;
-      const named = (kind: string) => resources.get(kind, String(operation.operands[0]).slice(1));
-      if (operator === 'Tf') missing = nameIfMissing(named('Font'));
+      const named = (kind: string, ...path: string[]) =>
+        resources.get(kind, String(operation.operands.at(-1)).slice(1), ...path);
+      if (operator === 'Tf') missing = nameIfMissing(resources.get('Font', String(operation.operands[0]).slice(1)));
       else if (operator === 'Tr') mode = operation.numbers[0] ?? 0;
       else if (operator === 'q') saved.push([missing, mode]);
       else if (operator === 'Q') [missing, mode] = saved.pop() ?? [missing, mode];
       else if (operator === 'Do') readForm(named('XObject'), resources, mode);
+      else if (operator === 'gs') readForm(named('ExtGState', 'SMask', 'G'), resources, 0);
+      else if (operator === 'scn' || operator === 'SCN') readForm(named('Pattern'), resources, 0);
       else if (missing && SHOWS_TEXT.has(operator) && mode !== INVISIBLE && hasLetters(operation)) names.add(missing);
     }
   };
   const readForm = (form: mupdf.PDFObject, outerResources: mupdf.PDFObject, mode: number) => {
     const key = `${form.asIndirect()} ${mode}`;
-    if (!isForm(form) || seen.has(key)) return;
+    if ((!isForm(form) && !isTile(form)) || seen.has(key)) return;
     seen.add(key);
     const own = form.get('Resources');
     read(readContent(form), own.isDictionary() ? own : outerResources, mode);
@@ -46,7 +49,9 @@ const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"']);
 
 /** Looks no further than the lists of fonts: most pages need not be read for them. */
 function namesMissingFonts(page: mupdf.PDFObject): boolean {
-  for (const resources of resourcesWithin(page)) if (entriesOf(resources.get('Font')).some(isMissing)) return true;
+  for (const resources of resourcesWithin(page, { masks: true })) {
+    if (entriesOf(resources.get('Font')).some(isMissing)) return true;
+  }
   return false;
 }
 

@@ -20,6 +20,9 @@ export const identityOf = (object: mupdf.PDFObject) => object.asIndirect() || -N
 
 export const isForm = (object: mupdf.PDFObject) => object.isStream() && object.get('Subtype').toString() === '/Form';
 
+/** A pattern that is a small drawing, again and again. */
+export const isTile = (object: mupdf.PDFObject) => object.isStream() && object.get('PatternType').asNumber() === 1;
+
 /** A colour of its own, or a mixture of several. */
 export function isSpotColor(space: mupdf.PDFObject): boolean {
   const kind = space.isArray() ? space.get(0).toString() : '';
@@ -31,19 +34,39 @@ export function resourceNamed(resources: mupdf.PDFObject, kind: string, name: Pd
   return resources.isDictionary() ? resources.get(kind, typeof name === 'string' ? name.slice(1) : '') : resources;
 }
 
-/** What a page's content names, and that of every form that it may draw. */
-export function* resourcesWithin(page: mupdf.PDFObject): Generator<mupdf.PDFObject, void> {
+export interface Drawn {
+  /** Of a page, which may be divided, or of a form. */
+  content: mupdf.PDFObject;
+  /** What the content names. Some forms have none and take the page's. */
+  resources: mupdf.PDFObject;
+}
+
+/** A page and, each once, all forms and patterns that it may draw, on request also those that only mask others. */
+export function* drawnWithin(page: mupdf.PDFObject, { masks = false } = {}): Generator<Drawn, void> {
   const seen = new Set<number>();
-  const found = [page.getInheritable('Resources')];
-  for (const resources of found) {
+  const found: Drawn[] = [{ content: page.get('Contents'), resources: page.getInheritable('Resources') }];
+  for (const drawn of found) {
+    yield drawn;
+    const { resources } = drawn;
     if (!resources.isDictionary()) continue;
-    yield resources;
-    for (const object of entriesOf(resources.get('XObject'))) {
-      if (!isForm(object) || seen.has(object.asIndirect())) continue;
-      seen.add(object.asIndirect());
-      found.push(object.get('Resources'));
+    const drawings = [
+      ...entriesOf(resources.get('XObject')).filter(isForm),
+      ...entriesOf(resources.get('Pattern')).filter(isTile),
+      ...(masks ? entriesOf(resources.get('ExtGState')).map((state) => state.get('SMask', 'G')) : []),
+    ];
+    for (const content of drawings) {
+      if (!content.isStream() || seen.has(content.asIndirect())) continue;
+      seen.add(content.asIndirect());
+      found.push({ content, resources: content.get('Resources') });
     }
   }
+}
+
+export function* resourcesWithin(
+  page: mupdf.PDFObject,
+  options?: { masks: boolean },
+): Generator<mupdf.PDFObject, void> {
+  for (const { resources } of drawnWithin(page, options)) if (resources.isDictionary()) yield resources;
 }
 
 /** Of an array or a dictionary; nothing else has any, and null is none. */

@@ -8,7 +8,7 @@ import { entriesOf, resourcesWithin } from './objects.ts';
  */
 export function unpackJbig2(page: mupdf.PDFObject): void {
   const seen = new Set<number>();
-  for (const resources of resourcesWithin(page)) {
+  for (const resources of resourcesWithin(page, { masks: true })) {
     for (const picture of entriesOf(resources.get('XObject'))) {
       if (!picture.isStream() || seen.has(picture.asIndirect())) continue;
       seen.add(picture.asIndirect());
