@@ -7,6 +7,7 @@ import { perMM } from '../../app/shared/units.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { colorsOf } from '../testing/colorsOf.ts';
 import { makePdf } from '../testing/makePdf.ts';
+import { SmallPdf } from '../testing/SmallPdf.ts';
 import { run } from './creating_sheet_nest_pdf.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'sheet-'));
@@ -121,6 +122,44 @@ test('stamps, comments and fields lie on the page as they print', async () => {
   expect([color(50, 50), color(50, 90)]).toEqual(['green', 'white']);
 });
 
+const HALF = '/ExtGState<</Half<</ca .5>>>>';
+const SHADING =
+  '<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/C1[1 0 0]/N 1>>>>';
+const BLACK = [0, 0, 0, 100];
+
+test.each([
+  ['where all covers', '0 g 0 0 50 50 re f', '', BLACK],
+  ['beside what is half there', '0 g 0 0 50 50 re f /Half gs 1 0 0 rg 0 0 9 9 re f', HALF, BLACK],
+  [
+    'beside a pattern that is half there',
+    '0 0 0 1 k 0 0 50 50 re f /Pattern cs /P scn 0 0 9 9 re f',
+    `/Pattern<</P<</PatternType 2/Shading ${SHADING}/ExtGState<</ca .5>>>>>>`,
+    BLACK,
+  ],
+  [
+    'in text that has no colour',
+    'BT /F 60 Tf (n) Tj ET /Half gs 1 0 0 rg 0 0 9 9 re f',
+    `${HALF}/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>`,
+    BLACK,
+  ],
+  // Other pages are blended in the colours that they ask for.
+  ['not in other colours', '1 0 0 rg 0 0 50 50 re f /Half gs 0 0 1 rg 0 0 50 50 re f', HALF, [60, 100, 15, 4]],
+  [
+    'not where it lightens',
+    '1 0 0 rg 0 0 50 50 re f /S gs 0 g 0 0 50 50 re f',
+    '/ExtGState<</S<</BM/Screen>>>>',
+    [0, 100, 100, 0],
+  ],
+])('black is one ink on a page that calls itself a group of RGB: %s', async (_, content, resources, inks) => {
+  const source = new SmallPdf();
+  source.page({ size: [50, 50], content, resources, more: '/Group<</S/Transparency/CS/DeviceRGB>>' });
+  writeFileSync(join(folder, 'office.pdf'), source.bytes());
+  const pdf = await makeSheet({ items: [{ folder, file: 'office.pdf', x: 0, y: 0, w: 100, h: 80 }] });
+  const picture = pdf.loadPage(0).toPixmap(mupdf.Matrix.identity, mupdf.ColorSpace.DeviceCMYK);
+  const middle = (picture.getHeight() >> 1) * picture.getStride() + (picture.getWidth() >> 1) * 4;
+  expect([...picture.getPixels().slice(middle, middle + 4)].map((ink) => Math.round(ink / 2.55))).toEqual(inks);
+});
+
 test('a picture may have the empty name, and a page may name an object that its file never had', async () => {
   const form = (number: number, content: string) =>
     `${number} 0 obj <</Subtype/Form/BBox[0 0 100 100]/Length ${content.length}>> stream\n${content}\nendstream endobj\n`;
@@ -135,6 +174,26 @@ ${form(4, '/A Do / Do')}${form(5, '1 0 0 rg 0 0 50 100 re f')}${form(6, '0 1 0 r
   writeFileSync(join(folder, 'sparse.pdf'), file);
   const color = colorsOf(await makeSheet({ items: [{ folder, file: 'sparse.pdf', x: 0, y: 0, w: 100, h: 80 }] }));
   expect([color(25, 40), color(75, 40)]).toEqual(['red', 'green']);
+});
+
+test('what programs noted in pictures and drawings for themselves stays behind, and so does a colour space that is none', async () => {
+  const source = new SmallPdf();
+  const note = '/home/kim';
+  const metadata = source.rawStream('/Type/Metadata/Subtype/XML', Buffer.from(note));
+  const notes = `/Metadata ${metadata}/PieceInfo<</Program<</Private(${note})>>>>`;
+  const form = source.stream(`/Subtype/Form/BBox[0 0 9 9]${notes}`, '0 0 9 9 re f');
+  source.page({
+    content: '/Note /Placed BDC /Half gs /Form Do EMC',
+    resources: `${HALF}/XObject<</Form ${form}>>/Properties<</Placed<</Metadata ${metadata}>>>>`,
+    more: '/Group<</S/Transparency/CS/Nowhere>>',
+  });
+  writeFileSync(join(folder, 'noted.pdf'), source.bytes());
+  const pdf = await makeSheet({ items: [{ folder, file: 'noted.pdf', x: 0, y: 0, w: 100, h: 80 }] });
+  const part = pdf.findPage(0).get('Resources', 'XObject', 'Part0');
+  expect(part.get('Group').asJS()).toEqual({ S: 'Transparency', I: true });
+  expect(part.get('Resources', 'XObject', 'Form').isStream()).toBe(true);
+  const file = pdf.saveToBuffer('decompress').asString();
+  expect([note, Buffer.from(note).toString('hex')].filter((text) => file.includes(text))).toEqual([]);
 });
 
 test('round marks stand at the chosen edges on a disc of white ink', async () => {

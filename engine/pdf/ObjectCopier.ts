@@ -71,11 +71,11 @@ export class ObjectCopier {
   #copyObject({ number, copy, areResources }: Waiting, waiting: Waiting[]): void {
     const source = this.#source.newIndirect(number);
     const value = readObject(source.resolve());
-    if (!this.#copiesPages && isOfPageTree(value)) {
-      // An annotation or a bookmark leads back to its page, and from there to the whole document.
+    if (!this.#copiesPages && isLeftBehind(value)) {
       this.#writer.add(null, copy);
     } else if (source.isStream()) {
-      this.#copyStream(source, this.#renumber(value, waiting) as PdfDictionary, copy);
+      const dictionary = this.#copiesPages ? value : withoutNotes(value as PdfDictionary);
+      this.#copyStream(source, this.#renumber(dictionary, waiting) as PdfDictionary, copy);
     } else {
       this.#writer.add(areResources ? this.#renumberResources(value, waiting) : this.#renumber(value, waiting), copy);
     }
@@ -176,7 +176,20 @@ function isDictionary(value: PdfValue): value is PdfDictionary {
   );
 }
 
-function isOfPageTree(value: PdfValue): boolean {
+/**
+ * An annotation or a bookmark leads back to its page, and from there to the whole document. Metadata tell where and by
+ * whom a picture was made, which is nobody's business on a sheet.
+ */
+function isLeftBehind(value: PdfValue): boolean {
   const type = isDictionary(value) && value['Type'];
-  return type === '/Page' || type === '/Pages' || type === '/Catalog';
+  return type === '/Page' || type === '/Pages' || type === '/Catalog' || type === '/Metadata';
 }
+
+/**
+ * What programs note in pictures and drawings for themselves never prints: paths with people's names, former versions,
+ * whole documents.
+ */
+const NOTES = new Set(['Metadata', 'PieceInfo', 'OPI', 'Ref']);
+
+const withoutNotes = (dictionary: PdfDictionary): PdfDictionary =>
+  Object.fromEntries(Object.entries(dictionary).filter(([key]) => !NOTES.has(key)));

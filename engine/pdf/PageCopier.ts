@@ -1,7 +1,8 @@
+import { blendingOf, type Drawable } from './blending.ts';
 import { latin1 } from './bytes.ts';
 import { type CutContent, CutLineFinder } from './CutLineFinder.ts';
 import type { CutLine } from './cutLines.ts';
-import type { Drawing } from './drawing.ts';
+import { type Drawing, inMatrix } from './drawing.ts';
 import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
 import { ObjectCopier } from './ObjectCopier.ts';
@@ -48,6 +49,7 @@ export class PageCopier {
   readonly #cutLines: CutLineFinder | undefined;
   readonly #objects: ObjectCopier;
   readonly #isWhole: boolean;
+  readonly #drawable = new Map<number, Drawable>();
 
   constructor(writer: PdfWriter, source: mupdf.PDFDocument, rules: CopyingPages) {
     const { layers, cutLineNames, rgbProfile, isWhole = false } = rules;
@@ -81,10 +83,11 @@ export class PageCopier {
     const [left, top, right, bottom] = page.getBounds();
     const object = page.getObject();
     const { lines = [], rest } = this.#cutLines?.readPage(page) ?? {};
-    const image: Drawing = {
-      content: `q\n${latin1(rest ?? readContent(object.get('Contents')))}\nQ\n`,
+    const unit = object.get('UserUnit').asNumber() || 1;
+    const image = inMatrix([unit, 0, 0, unit, 0, 0], {
+      content: `${latin1(rest ?? readContent(object.get('Contents')))}\n`,
       resources: this.#objects.copyResources(object.getInheritable('Resources')) as Drawing['resources'],
-    };
+    });
     const fonts = missingFonts(page);
     page.destroy();
     return { width: right - left, height: bottom - top, image, cutLines: lines, missingFonts: fonts };
@@ -123,8 +126,14 @@ export class PageCopier {
 
   /** A page is blended by itself, before it meets what lies below it on the sheet. */
   #transparencyGroup(page: mupdf.PDFObject): PdfDictionary | undefined {
-    const group = page.get('Group');
-    if (!group.isDictionary()) return undefined;
-    return { ...(this.#objects.copy(group.resolve()) as PdfDictionary), I: true };
+    const blending = blendingOf(page, this.#drawable);
+    if (!blending) return undefined;
+    const { space, isKnockout } = blending;
+    return {
+      S: '/Transparency',
+      I: true,
+      K: isKnockout || undefined,
+      CS: space && this.#objects.copy(space),
+    };
   }
 }
