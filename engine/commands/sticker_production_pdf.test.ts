@@ -3,11 +3,13 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { StickerProductionPdf } from '../../app/shared/engineCommands.ts';
+import { perMM } from '../../app/shared/units.ts';
 import { CutLineFinder } from '../pdf/CutLineFinder.ts';
 import { spotColor } from '../pdf/color.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { PdfWriter } from '../pdf/PdfWriter.ts';
 import { textString } from '../pdf/values.ts';
+import { colorsOf } from '../testing/colorsOf.ts';
 import { nestParts, queueParts } from '../testing/nestJob.ts';
 import { run as addSpotColor } from './add_spot_color.ts';
 import { run as nest } from './creating_nest_pdf.ts';
@@ -128,4 +130,31 @@ test('a sheet of whole pages is made the same way, and knows what the cut lines 
   expect(layers).toEqual(['Marks', 'Die Cut', 'Kiss Cut', 'Print']);
   expect([linesOf('Die Cut').length, linesOf('Kiss Cut').length]).toEqual([2, 2]);
   expect(pdf.getTrailer().get('Root', 'Metadata').readStream().asString()).toContain('>Stickers<');
+});
+
+test('a sheet of a roll keeps its size and all on it through every step, though readers take no such length', async () => {
+  const copies = [20, 6020].map((x) => ({ part: 'sticker', x, y: 20 }));
+  const { folder: _, ...payload } = nestParts(work, { width: 6100, height: 80, copies });
+  const output = join(work, 'production.pdf');
+  const look = (path: string) => {
+    const { pdf, page, linesOf } = open(path);
+    const color = colorsOf(pdf);
+    return {
+      length: page.getBounds()[2] / perMM,
+      isReadable: page.getObject().get('MediaBox', 2).asNumber() <= 14_400,
+      colors: [color(30, 28), color(6030, 28), color(3000, 28)],
+      cuts: ['Thru', 'Die Cut'].flatMap(linesOf).map(({ curve, pen }) => [curve.start[0] / perMM, pen.width]),
+    };
+  };
+  const expected = {
+    length: expect.closeTo(6100, 2),
+    isReadable: true,
+    colors: ['red', 'red', 'white'],
+    cuts: [20.25, 6020.25].map((x) => [expect.closeTo(x, 1), expect.closeTo(1)]),
+  };
+  await nest({ type: 'creating_nest_pdf', ...payload }, silent);
+  expect(look(nested)).toEqual(expected);
+  expect(await spot()).toEqual({ output: nested, count: 4 });
+  await produce({ type: 'sticker_production_pdf', ...production, input: nested, output, output_profile: null }, silent);
+  expect(look(output)).toEqual(expected);
 });

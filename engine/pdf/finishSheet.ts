@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { escaped } from '../xmlText.ts';
-import { type Drawing, stack } from './drawing.ts';
+import { type Drawing, inMatrix, stack } from './drawing.ts';
 import { outputIntent, type Press } from './outputIntent.ts';
 import { dateString, type PdfWriter } from './PdfWriter.ts';
 import { type PdfDictionary, textString } from './values.ts';
@@ -20,16 +20,23 @@ export interface Sheet {
   catalog?: PdfDictionary;
 }
 
+/** Readers take no side that is longer, in the units of its page. */
+const LONGEST_SIDE = 14_400;
+
 /** Writes the page and ends the file. */
 export function finishSheet(writer: PdfWriter, sheet: Sheet): void {
-  const { content, resources } = stack(sheet.drawings);
-  const box = [0, 0, sheet.width, sheet.height];
+  // Sheets on a roll can be longer than readers take in points.
+  const unit = Math.max(1, Math.ceil(Math.max(sheet.width, sheet.height) / LONGEST_SIDE));
+  const drawing = stack(sheet.drawings);
+  const { content, resources } = unit === 1 ? drawing : inMatrix([1 / unit, 0, 0, 1 / unit, 0, 0], drawing);
+  const box = [0, 0, sheet.width / unit, sheet.height / unit];
   const pages = writer.reserve();
   const page = writer.add({
     Type: '/Page',
     Parent: pages,
     MediaBox: box,
     TrimBox: box,
+    UserUnit: unit === 1 ? undefined : unit,
     Resources: resources,
     Contents: writer.addStream({}, content),
   });
