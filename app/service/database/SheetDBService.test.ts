@@ -1,9 +1,11 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
 import { Database } from '../base/Database.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
 import { SheetDBService } from './SheetDBService.ts';
 
 it('asks for no more copies than make sense, in rows of earlier versions too', async () => {
@@ -60,4 +62,32 @@ it('keeps the sheets that wait, oldest first', async () => {
   expect(sheets.deleteJobs(['a', 'b'])).toEqual({ ok: true, deleted: 2 });
   expect(file.prepareColumn('SELECT job_id FROM sheet_jobs').all()).toEqual(['c']);
   file.close();
+});
+
+it('removes the files of a job that is over, as soon as no accepted sheet is made of them', async () => {
+  const sheets = new SheetDBService({ serviceMediator: new ServiceMediator() });
+  await sheets.start();
+  const queued = join(workFolderPath('hotfolderSheet'), 'queued');
+  for (const job_id of ['menu', 'card', 'flyer', 'waits']) {
+    mkdirSync(join(queued, job_id, 'derived', 'thumbs'), { recursive: true });
+    writeFileSync(join(queued, job_id, 'original.pdf'), '');
+    const queued_dir = join(queued, job_id);
+    sheets.respondToInsertSheetJob({ payload: { job_id, original_name: '', queued_dir, quantity: 4 } });
+  }
+  const accept = (processId: string, copies: Record<string, number>) => {
+    const ids = Object.entries(copies).flatMap(([jobId, count]) => Array<string>(count).fill(`${jobId}_1`));
+    const items = ids.map((id) => ({ id, file: '', folder: '', originalName: '', w: 1, h: 1, x: 0, y: 0 }));
+    return sheets.acceptSheet(processId, { items, outputDir: '', sheetW: 1, sheetH: 1 });
+  };
+  const folders = () => readdirSync(queued).sort().join();
+  const first = accept('first', { menu: 3, card: 4 });
+  const second = accept('second', { menu: 1 });
+  sheets.deleteJobs(['flyer', 'card']);
+  await vi.waitFor(() => expect(folders()).toBe('card,menu,waits'));
+  sheets.finishSheet(first);
+  await vi.waitFor(() => expect(folders()).toBe('menu,waits'));
+  sheets.giveUpSheet(second); // Its copy is back on the list, with its file.
+  expect(sheets.getQueuedJobs().map(({ job_id, quantity }) => `${quantity} ${job_id}`)).toEqual(['1 menu', '4 waits']);
+  sheets.finishSheet(accept('third', { menu: 1 }));
+  await vi.waitFor(() => expect(folders()).toBe('waits'));
 });

@@ -5,10 +5,13 @@ import type { SheetJobRow } from '../../shared/jobs.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
 import { copiesByJob, type PackedSheet, SHEET_OUTDATED } from '../../shared/nest/sheetNesting.ts';
+import { SerialQueue } from '../../shared/serial.ts';
 import type { Database } from '../base/Database.ts';
 import { readTextNow } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
+import { removeEndedJobs } from '../hotfolder/endedJobs.ts';
 import { noteEnd, readTicket } from '../hotfolder/jobFolders.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
 import { noteEarlierDeletions } from './earlierDeletions.ts';
 import { ServiceDatabase } from './ServiceDatabase.ts';
 
@@ -29,8 +32,11 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
     prepare: prepareSheetStatements,
   });
 
+  readonly #removals = new SerialQueue();
+
   override async start(): Promise<void> {
     this.initDb();
+    this.#removeEndedJobs();
   }
 
   override async stop(): Promise<void> {
@@ -88,6 +94,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
   deleteJobs(jobIds: string[]): { ok: true; deleted: number } {
     for (const jobId of jobIds) this.#noteEnd(jobId);
     this.#forEach(jobIds, (jobId) => this.#statements.deleteJob.run(jobId));
+    this.#removeEndedJobs();
     return { ok: true, deleted: jobIds.length };
   }
 
@@ -124,16 +131,36 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
     });
   }
 
-  /** A job goes with its last copy. */
+  /** A job goes with its last copy. Copies on another sheet may still come back. */
   finishSheet({ processId, taken }: AcceptedSheet): void {
-    this.completeJobs(taken.map(([jobId]) => jobId).filter((jobId) => this.#statements.quantity.get(jobId) === 0));
+    const isOnItsWay = this.#jobsOnTheirWay(processId);
+    const jobIds = taken.map(([jobId]) => jobId).filter((jobId) => !isOnItsWay.has(jobId));
+    this.completeJobs(jobIds.filter((jobId) => this.#statements.quantity.get(jobId) === 0));
     this.#statements.removeSheet.run(processId);
+    this.#removeEndedJobs();
   }
 
   giveUpSheet({ processId, taken }: AcceptedSheet): void {
     this.#db.transaction(() => {
       for (const [jobId, copies] of taken) this.#statements.addCopies.run(copies, jobId);
       this.#statements.removeSheet.run(processId);
+    });
+    this.#removeEndedJobs();
+  }
+
+  /** The jobs whose copies are on accepted sheets, which are made of their files; one of the sheets may not count. */
+  #jobsOnTheirWay(except?: string): Set<string> {
+    const others = this.acceptedSheets().filter(({ processId }) => processId !== except);
+    return new Set(others.flatMap(({ taken }) => taken.map(([jobId]) => jobId)));
+  }
+
+  #removeEndedJobs(): void {
+    const remove = () => {
+      const isOnItsWay = this.#jobsOnTheirWay();
+      return removeEndedJobs(workFolderPath('hotfolderSheet'), (jobId) => isOnItsWay.has(jobId));
+    };
+    this.#removals.run(remove).catch((error) => {
+      this.logger.warn(`[SheetDBService] Folders of earlier jobs stay for now: ${messageOf(error)}`);
     });
   }
 
@@ -155,7 +182,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
     this.updateDims(dims.job_id, dims.width_mm, dims.height_mm, dims.page_count || 1);
   }
 
-  /** The job's folder stays. Without a note there, it would be taken for a new job once its row is gone. */
+  /** As long as the job's folder is there, it would be taken for a new job without this note, once its row is gone. */
   #noteEnd(jobId: string): void {
     const folder = this.#statements.job.get(jobId)?.folder_path;
     if (folder) noteEnd(folder);

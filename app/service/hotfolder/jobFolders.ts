@@ -47,7 +47,7 @@ export function amendTicket(path: string, fields: Partial<JobTicket>): Promise<v
   });
 }
 
-/** Notes in a folder that stays that its part was deleted from the list or is on a finished sheet. */
+/** Notes in a folder that may stay for a while that its part was deleted from the list or is on a finished sheet. */
 export function noteEnd(folder: string): void {
   if (existsSync(folder)) writeFileSync(join(folder, 'ended'), '');
 }

@@ -14,8 +14,9 @@ export async function unregisteredParts(
   for (const job_id of await queuedJobIds(workPath)) {
     if (await isKnown(job_id)) continue;
     const { folder, ticket, original, ended } = jobFiles(workPath, job_id);
+    if (await fileExists(ended)) continue; // Asked first: such a folder is being removed, its note at last.
     const record = readTicket(ticket);
-    if (!record || (await fileExists(ended))) continue;
+    if (!record) continue;
     const { original_name, source_type } = record;
     const pdf = source_type === 'pdf' && { pdf: original };
     unregistered.push({
