@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { FinishedCut, NestPdf, RegisterMark, WhiteUnder } from '../../app/shared/engineCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
+import { readWhenFree } from '../files.ts';
 import { queuedJob } from '../hotfolder/queuedJobs.ts';
 import { cutNamesOf, rememberCutNames, USUAL_CUT_NAMES, USUAL_KISS_NAME } from '../nesting/cutLineNames.ts';
 import { markSurroundings } from '../nesting/markSurroundings.ts';
@@ -24,13 +24,13 @@ export const run: Command<'creating_nest_pdf'> = async (payload) => {
   const folder = join(hotfolder, 'processing', 'nesting', plainName(id));
   const outlines = new Map<string, PartOutline>();
   const outlineOf = (partId: string) => {
-    const known = outlines.get(partId) ?? readOutline(readFileSync(partOf(partId).outline, 'utf8'));
+    const known = outlines.get(partId) ?? readOutline(readWhenFree(partOf(partId).outline).toString());
     outlines.set(partId, known);
     return known;
   };
   const partOf = (partId: string) => queuedJob(hotfolder, plainName(partId));
 
-  const placement = readPlacement(readFileSync(join(folder, `${id}_final.svg`), 'utf8'), ratio, outlineOf);
+  const placement = readPlacement(readWhenFree(join(folder, `${id}_final.svg`)).toString(), ratio, outlineOf);
   const output = join(folder, 'nested.pdf');
   const writer = new PdfWriter(output);
   let fonts: string[];

@@ -1,7 +1,8 @@
-import { type Dirent, existsSync, lstatSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { type Dirent, existsSync, lstatSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { copyNote } from '../../app/shared/copyNote.ts';
 import { SIDECAR_ENDING } from '../../app/shared/jobs.ts';
+import { readWhenFree } from '../files.ts';
 import { hasItsEnd } from '../hasItsEnd.ts';
 import { extensionOf } from './JobFolders.ts';
 
@@ -111,7 +112,7 @@ export class Inbox {
   #isFinishedCopy(name: string): boolean {
     const file = this.#sightings.get(name);
     const note = join(this.copyNotes, name);
-    return file !== undefined && existsSync(note) && readFileSync(note, 'utf8') === copyNote(file);
+    return file !== undefined && existsSync(note) && readWhenFree(note).toString() === copyNote(file);
   }
 
   #list(): string[] {

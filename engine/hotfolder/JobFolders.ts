@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { extname, join, parse } from 'node:path';
 import { type JobTicket, SIDECAR_ENDING, type WatcherJobEvent } from '../../app/shared/jobs.ts';
-import { renameWhenFree } from '../files.ts';
+import { readWhenFree, renameWhenFree } from '../files.ts';
 import { finishMove, moveFile } from './moveFile.ts';
 import { makeTicket } from './ticket.ts';
 
@@ -123,7 +123,7 @@ export const extensionOf = (name: string) => extname(name).toLowerCase();
 
 const originalIn = (folder: string) => readdirSync(folder).find((name) => parse(name).name === 'original');
 
-const readTicket = (folder: string): JobTicket => JSON.parse(readFileSync(join(folder, 'ticket.json'), 'utf8'));
+const readTicket = (folder: string): JobTicket => JSON.parse(readWhenFree(join(folder, 'ticket.json')).toString());
 
 function freePath(folder: string, name: string): string {
   const { name: stem, ext } = parse(name);

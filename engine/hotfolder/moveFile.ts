@@ -1,7 +1,7 @@
-import { createReadStream, createWriteStream, existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { createReadStream, createWriteStream, existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { renameWhenFree, writeWhole } from '../files.ts';
+import { readWhenFree, renameWhenFree, writeWhole } from '../files.ts';
 
 /** Beside a file that came from another drive, as long as its source may still be there. */
 const SOURCE_NOTE = 'source.json';
@@ -44,7 +44,7 @@ async function copyFromOtherDrive(path: string, folder: string, name: string): P
 export function finishMove(folder: string): void {
   const note = join(folder, SOURCE_NOTE);
   if (!existsSync(note)) return;
-  const source = JSON.parse(readFileSync(note, 'utf8')) as Source;
+  const source = JSON.parse(readWhenFree(note).toString()) as Source;
   if (isStillThere(source)) rmSync(source.path);
   rmSync(note);
 }

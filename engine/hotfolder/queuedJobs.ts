@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
 import { isCutFromPdf } from '../../app/shared/jobs.ts';
+import { readWhenFree } from '../files.ts';
 import { readOutline } from '../outline/svg.ts';
 
 /** A job folder of a work folder, with the files that preparing the part makes. */
@@ -35,7 +36,7 @@ export function queuedJob(workFolder: string, id: string): QueuedJob {
 /** Whether its cut line comes out of its PDF; as long as there is no record, whether there is a PDF. */
 export function takesCutLineFromPdf({ pdf }: QueuedJob): boolean {
   try {
-    return isCutFromPdf(JSON.parse(readFileSync(join(pdf, '..', 'ticket.json'), 'utf8')));
+    return isCutFromPdf(JSON.parse(readWhenFree(join(pdf, '..', 'ticket.json')).toString()));
   } catch {
     return existsSync(pdf);
   }
@@ -44,5 +45,5 @@ export function takesCutLineFromPdf({ pdf }: QueuedJob): boolean {
 /** What the cut line of the part in a job folder was called when it was found; nothing when none has been looked for. */
 export function foundCutNames(jobFolder: string): string[] {
   const { outline } = queuedJob(resolve(jobFolder, '../..'), basename(jobFolder));
-  return existsSync(outline) ? readOutline(readFileSync(outline, 'utf8')).cutLineNames : [];
+  return existsSync(outline) ? readOutline(readWhenFree(outline).toString()).cutLineNames : [];
 }

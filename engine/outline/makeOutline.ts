@@ -1,5 +1,4 @@
-import { readFileSync } from 'node:fs';
-import { writeWhole } from '../files.ts';
+import { readWhenFree, writeWhole } from '../files.ts';
 import { partOutline } from './partOutline.ts';
 import { readCutLine, writeOutline } from './svg.ts';
 
@@ -17,7 +16,7 @@ export interface OutlineJob {
 /** Turns a cut line into the polygon that nesting places. */
 export function makeOutline(job: OutlineJob): void {
   const { samples, tolerance, decimals, growth, adaptiveGrowth = 0 } = job;
-  const cutLine = readCutLine(readFileSync(job.cutLinePath, 'utf8'));
+  const cutLine = readCutLine(readWhenFree(job.cutLinePath).toString());
   const outline = partOutline(cutLine.curves, cutLine.ratio, {
     samples,
     tolerance,

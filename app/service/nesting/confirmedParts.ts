@@ -1,11 +1,11 @@
-import { readFile } from 'node:fs/promises';
 import type { NestedPartCount } from '../../shared/mediator/events.ts';
+import { readWhenFree } from '../base/files.ts';
 import { jobFiles, readTicket } from '../hotfolder/jobFolders.ts';
 
 /** The copies of each part on a sheet, in the order in which its drawing names them. */
 export async function countParts(finalSvg: string): Promise<{ uuid: string; count: number }[]> {
   const counts = new Map<string, number>();
-  for (const [, uuid] of (await readFile(finalSvg, 'utf8')).matchAll(/data-uuid="([^"]+)"/g)) {
+  for (const [, uuid] of (await readWhenFree(finalSvg)).toString().matchAll(/data-uuid="([^"]+)"/g)) {
     counts.set(uuid!, (counts.get(uuid!) ?? 0) + 1);
   }
   return Array.from(counts, ([uuid, count]) => ({ uuid, count }));

@@ -1,8 +1,7 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
-import { fileExists } from '../base/files.ts';
+import { fileExists, readWhenFree } from '../base/files.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 
 /** The outline that part preparation made of the part's cut line. */
@@ -35,7 +34,7 @@ export async function sortGroupsByPartHeight(
 
 async function partHeight(item: NestItem, logger: Pick<ServiceLogger, 'warn'>): Promise<number> {
   try {
-    const svg = await readFile(flattenedSvgPath(item), 'utf8');
+    const svg = (await readWhenFree(flattenedSvgPath(item))).toString();
     return Number.parseFloat(/<cutlineBBox\b[^>]*\bheight="([^"]*)"/.exec(svg)?.[1] ?? '') || 0;
   } catch (error) {
     logger.warn(`The height of part ${item.uuid} is not known: ${messageOf(error)}`);

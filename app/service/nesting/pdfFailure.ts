@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GroupedItems } from '../../shared/nest/groupedItems.ts';
-import { replaceFile } from '../base/files.ts';
+import { readText, replaceFile } from '../base/files.ts';
 
 /**
  * Why a sheet has no PDF. It lies in the job's folder until somebody accepts the sheet all the same: one broken part
@@ -23,6 +22,7 @@ export function withPartNames(reason: string, parts: readonly (readonly [path: s
   return parts.reduce((text, [path, name]) => text.replaceAll(path, () => name), reason);
 }
 
-export function readPdfFailure(folder: string): Promise<string> {
-  return readFile(join(folder, NOTE), 'utf8').catch(() => 'nested.pdf: missing');
+export async function readPdfFailure(folder: string): Promise<string> {
+  const reason = await readText(join(folder, NOTE)).catch(() => null);
+  return reason ?? 'nested.pdf: missing';
 }

@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { polygonArea } from '../../shared/geometry/polygon.ts';
 import type { RotationTrial } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import type { LeftOverPart } from '../../shared/nest/nestingResult.ts';
+import { readWhenFree } from '../base/files.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { readOutline } from '../groupflow/partOutlines.ts';
 import { makeFuller } from '../packing/fullerSheet.ts';
@@ -88,7 +88,7 @@ export function tryRotations(
 
 function jobOf(order: JobOrder, nfp: PlacementJob['nfp']): NestingJob {
   const svg = {
-    readSvgFile: (path: string) => readFile(path, 'utf8'),
+    readSvgFile: async (path: string) => (await readWhenFree(path)).toString(),
     extractPolygon: async (text: string) => extractPolygon(text),
   };
   return new NestingJob(order, svg, nfp, createLogger('NestingService'));

@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { messageOf } from '../../shared/errors.ts';
 import { getPolygonBounds, type Polygon, rotatePolygon, translatePolygon } from '../../shared/geometry/polygon.ts';
 import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
 import type { OffsetEntry } from '../../shared/nest/nestingResult.ts';
+import { readWhenFree } from '../base/files.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { flattenedSvgPath } from './groupOrder.ts';
 import type { GroupResult } from './records.ts';
@@ -42,7 +42,7 @@ export async function calculateOffsets(
     const item = items.get(uuid);
     try {
       if (!item) throw new Error('its folder is not known');
-      const meta = metas.get(uuid) ?? parseFlattenedSvgMeta(await readFile(flattenedSvgPath(item), 'utf8'));
+      const meta = metas.get(uuid) ?? parseFlattenedSvgMeta((await readWhenFree(flattenedSvgPath(item))).toString());
       if (!meta) throw new Error('Could not parse metadata');
       metas.set(uuid, meta);
       entries.push(entryOf(uuid, rotation, meta));

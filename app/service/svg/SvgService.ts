@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { messageOf } from '../../shared/errors.ts';
 import type { Point, Polygon } from '../../shared/geometry/polygon.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
+import { readWhenFree } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { withSecondTry } from '../engine/EngineEnded.ts';
 import { type SpawnOptions, spawnPython } from '../engine/spawnPython.ts';
@@ -121,7 +121,7 @@ export class SvgService
 
   async readSvgFile(path: string): Promise<string> {
     try {
-      return await readFile(path, 'utf8');
+      return (await readWhenFree(path)).toString();
     } catch (error) {
       this.logger.error(`[SvgService] Failed to read SVG file: ${path}`);
       throw error;

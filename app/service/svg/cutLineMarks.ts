@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import type { CutLineSource } from '../../shared/engineCommands.ts';
 import { isCutFromPdf, type JobRow } from '../../shared/jobs.ts';
-import { fileExists } from '../base/files.ts';
+import { fileExists, readWhenFree } from '../base/files.ts';
 import { jobFiles, readTicket } from '../hotfolder/jobFolders.ts';
 
 type StoredMark = Pick<JobRow, 'verify_status' | 'options_json'>;
@@ -37,7 +36,7 @@ function markOf(source: CutLineSource): Mark {
 
 /** A drawn cut line names the layers or colours that it was found in, and none when it was made from the image. */
 export async function cutLineSource(svg: string): Promise<CutLineSource> {
-  return / data-names=""/.test(await readFile(svg, 'utf8')) ? 'image_area' : 'layer';
+  return / data-names=""/.test((await readWhenFree(svg)).toString()) ? 'image_area' : 'layer';
 }
 
 function isCutLineFailure({ verify_status, options_json }: StoredMark): boolean {

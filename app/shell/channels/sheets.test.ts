@@ -1,5 +1,5 @@
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
 import { runtime } from '../../service/base/runtime.ts';
 import type { EngineMessage } from '../../shared/engineCommands.ts';
@@ -9,13 +9,16 @@ import { sheetAnswers } from './sheets.ts';
 
 /** The engine writes the sheet after a moment, or answers what the test says. */
 let answer: EngineMessage = { ok: true };
+/** What lay in the output folder when it began. */
+let foundByEngine: string[] | undefined;
 const engine: EngineBridge = {
   getDaemon: () => null,
   spawnPython: ({ payload, onMessage }) => ({
     promise: new Promise((resolve) => {
       setTimeout(() => {
-        if (answer.ok)
-          writeFileSync((payload as unknown as { output_path: string }).output_path, JSON.stringify(payload));
+        const { output_path } = payload as unknown as { output_path: string };
+        foundByEngine ??= readdirSync(dirname(output_path));
+        if (answer.ok) writeFileSync(output_path, JSON.stringify(payload));
         onMessage?.(answer);
         resolve(0);
       }, 5);
@@ -31,6 +34,7 @@ it('numbers the sheets of a folder on, each run with a number of its own', async
   const outputDir = mkdtempSync(join(runtime().userDataDir, 'sheets-'));
   for (const name of ['0001.pdf', '0007.pdf', 'notes.pdf', '9.PDF']) writeFileSync(join(outputDir, name), '');
   const runs = await Promise.all([1, 2, 3].map(() => ask('sheet:createNestPdf', { ...order, outputDir })));
+  expect(foundByEngine).toHaveLength(4); // No empty sheet that could be printed.
   expect(runs.map((run) => (run as { output: string }).output).sort()).toEqual(
     ['0008.pdf', '0009.pdf', '0010.pdf'].map((name) => join(outputDir, name)),
   );

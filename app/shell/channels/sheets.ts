@@ -1,7 +1,7 @@
-import { rm } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { reserveFile } from '../../service/base/deliverFile.ts';
-import { makeFolder } from '../../service/base/files.ts';
+import { copyBeside } from '../../service/base/deliverFile.ts';
+import { makeFolder, removeWhenFree } from '../../service/base/files.ts';
 import { nextSheetNames, sheetPdfCommand } from '../../service/nesting/SheetProduction.ts';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';
 import { stickerProductionOptions } from '../../service/sticker/stickerProduction.ts';
@@ -44,25 +44,23 @@ async function createSheetPdf(shell: ShellContext, order: SheetPdfOrder) {
   };
   const production = order.outputProfile === 'stickerSheet' && { production: await stickerProduction(shell, order) };
 
-  await makeFolder(order.outputDir);
-  const outputPath = order.outputFileName
-    ? join(order.outputDir, order.outputFileName)
-    : await reserveNextNumber(order.outputDir);
-  const payload = { ...sheetPdfCommand(order, outputPath), ...profile, ...production };
-
-  let written = false;
+  const { outputDir, outputFileName } = order;
+  await makeFolder(outputDir);
+  // A sheet that is numbered shows up when it is whole: the folder may be watched.
+  const made = join(outputDir, outputFileName || `incoming.${randomUUID().slice(0, 8)}.part`);
+  const payload = { ...sheetPdfCommand(order, made), ...profile, ...production };
   try {
     const message = await firstEngineMessage(engine, payload, 'SheetPDF');
     if (!message.ok) throw new Error(message.error || 'Unknown error');
-    written = true;
     return {
       ok: true as const,
-      output: (message['output'] as string) || outputPath,
+      output: outputFileName
+        ? made
+        : join(outputDir, await copyBeside(made, outputDir, await nextSheetNames(outputDir))),
       count: (message['count'] as number) ?? order.items.length,
     };
   } finally {
-    // The number goes back to the next sheet.
-    if (!written && !order.outputFileName) await rm(outputPath, { force: true });
+    if (!outputFileName) await removeWhenFree(made);
   }
 }
 
@@ -76,12 +74,4 @@ async function stickerProduction(shell: ShellContext, { isFinished }: SheetPdfOr
     resolveVerifiedProfile: async () => null,
   });
   return production;
-}
-
-/** The next number of the folder's sheets, held by an empty file so that no other run can take it. */
-async function reserveNextNumber(folder: string): Promise<string> {
-  for (const name of await nextSheetNames(folder)) {
-    if (await reserveFile(join(folder, name))) return join(folder, name);
-  }
-  throw new Error('No number is left');
 }
