@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -176,6 +177,24 @@ test('files out of an archive and those put in by hand are on record here only; 
     source: { content_code: null, archive: { content_code: 'zip', member: 3 } },
     ai_pdf_sibling: { pdf: 'Card.pdf' },
   });
+});
+
+test('a book that is put in by hand twice is no same file here, and imposition can tell that it is', async () => {
+  const books = join(stage.base, 'books');
+  mkdirSync(books);
+  await stage.set({ imposeSend: true, imposePath: books, imposeDefaultKind: 'saddle' });
+  const source = { source: 'direct', direct_id: 'twice' } as const;
+  const book = restricted(new SmallPdf().page().bytes());
+  for (const name of ['one.pdf', 'two.pdf']) receive(name, book, { isOrder: false, source });
+  const files = () => readdirSync(books, { recursive: true, encoding: 'utf8' });
+  await vi.waitFor(() => expect(files().filter((name) => name.endsWith('보정.pdf'))).toHaveLength(2), 30_000);
+
+  const sidecars = files().filter((name) => name.endsWith('.json'));
+  const known = sidecars.map((name) => JSON.parse(readFileSync(join(books, name), 'utf8')).content);
+  const sha256 = createHash('sha256').update(book).digest('hex');
+  expect(known).toEqual([1, 2].map(() => ({ sha256, size: book.length })));
+  const inspections = stage.core.jobs.jobsWhere(({ kind }) => kind === 'inspect');
+  expect(inspections.map(({ summary }) => summary?.sameFile)).toEqual([null, null]);
 });
 
 test('an archive hears of each of its files, also when inspection is off or breaks', async () => {

@@ -60,8 +60,7 @@ async function examine(
   const waiting = jobs.jobsWhere(({ kind, state }) => kind === 'inspect' && state === 'queued');
   const [result, content] = await Promise.all([
     inspectPdf(pdfPath, ({ phase, done, total }) => jobs.progress(jobId, phase, done, total)),
-    // The user knows what he puts in himself.
-    isDirectIntake(ref.intake) ? null : fileSha256(pdfPath).catch(() => null),
+    fileSha256(pdfPath).catch(() => null),
   ]);
   if (!result) {
     logger.warn('[R2Service] 엔진에 검사 명령이 없어 건너뜀:', ref.file);
@@ -71,13 +70,15 @@ async function examine(
   const isOpen = !result.ok || !findingByCode(result.findings)('open_failed');
   // Somebody has taken it out of the folder: that says nothing of the file, and nobody has to ask for it again.
   if (!isOpen && !(await fileExists(pdfPath))) throw new Error('파일 없음');
-  await addOwnFindings(core, sameFiles, result, { ...file, content }, settings);
+  // The user knows what he puts in himself.
+  const known = isDirectIntake(ref.intake) ? null : content;
+  await addOwnFindings(core, sameFiles, result, { ...file, content: known }, settings);
   const damaged = inspectLevel(result) === 'danger';
   const isNamedByPages = file.isOrder && !damaged;
   const path = isNamedByPages ? await nameByPages(core, file, result) : pdfPath;
-  if (content) {
+  if (known) {
     const submittedAt = ref.intake.submitted_at || null;
-    await sameFiles.remember(targetDir, { name: ref.file, ...content, submittedAt });
+    await sameFiles.remember(targetDir, { name: ref.file, ...known, submittedAt });
   }
   // A damaged file is handled like any other that is.
   const aiSibling = damaged ? null : file.aiSibling;
