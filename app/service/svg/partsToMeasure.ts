@@ -1,5 +1,4 @@
-import { rm } from 'node:fs/promises';
-import { fileExists, readText } from '../base/files.ts';
+import { fileExists, readText, removeWhenFree } from '../base/files.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
 import type { CutLayerNames } from './cutLayers.ts';
 import { takesCutLineFromPdf } from './cutLineMarks.ts';
@@ -27,8 +26,9 @@ export async function measuredUnderOtherNames(workPath: string, names: CutLayerN
 export async function forgetOutlines(workPath: string, jobIds: readonly string[]): Promise<void> {
   for (const jobId of jobIds) {
     const { svg, flattened } = jobFiles(workPath, jobId);
-    await rm(flattened, { force: true }); // First: a part without it is measured, whatever else is there.
-    await rm(svg, { force: true });
+    await removeWhenFree(flattened);
+    // A part is measured when it has no outline. One whose outline somebody holds stays as it is.
+    if (!(await fileExists(flattened))) await removeWhenFree(svg);
   }
 }
 
