@@ -144,7 +144,7 @@ it('deletes the ticked parts with their folders, and finds the others after a re
     await click('[data-menu=keyring-irregular]');
     expect(await text('#nestThumbsCount')).toBe('대기: 1');
   }, soon);
-  expect(await quantity('heart <1>.pdf')).toBe('1');
+  expect(await quantity('heart <1>.pdf')).toBe('42'); // As it was typed.
 });
 
 it('names files that it can’t use until the user has read of them, also to a page that is loaded meanwhile', async () => {

@@ -10,6 +10,8 @@ export interface JobTicket {
   origin?: 'web' | 'local';
   order?: WebOrder;
   qty?: number;
+  /** What the user typed in the part list: it counts instead of what the order or the file's name says. */
+  typed_qty?: number;
   /** From the image's edge to the cut lines, in millimetres; null: no kiss cut. */
   cutlineOffset?: number;
   kissCutOffset?: number | null;
@@ -128,6 +130,7 @@ export interface QueuedPartRow {
   origin: string;
   order: WebOrder | null;
   qty: number;
+  typed_qty?: number;
   /** Copies that earlier sheets have left over; only where the part has been nested. */
   remaining?: number;
   verify_status?: Exclude<VerifyStatus, ''>;

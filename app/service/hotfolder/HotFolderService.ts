@@ -3,9 +3,11 @@ import type { WatcherOutcome } from '../../shared/channels/index.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import type { HotFolderSetting } from '../../shared/settingsRecords.ts';
 import { Service } from '../base/Service.ts';
+import { workFolderPath } from '../settings/workFolders.ts';
 import { HotFolderWatcher } from './HotFolderWatcher.ts';
 import { IncomingParts } from './IncomingParts.ts';
 import { IncomingSheets } from './IncomingSheets.ts';
+import { amendTicket, jobFiles } from './jobFolders.ts';
 import { ThumbnailQueue } from './ThumbnailQueue.ts';
 import { type WatchedSetting, watchedSettings, watcherKinds } from './watcherKinds.ts';
 
@@ -15,7 +17,7 @@ import { type WatchedSetting, watchedSettings, watcherKinds } from './watcherKin
  */
 export class HotFolderService
   extends Service
-  implements Responds<'CheckMissingThumbs' | 'DatabaseOpened' | 'TroubleChanged'>
+  implements Responds<'CheckMissingThumbs' | 'DatabaseOpened' | 'QuantityTyped' | 'TroubleChanged'>
 {
   readonly #thumbnails = new ThumbnailQueue(this);
   readonly #keyrings = new IncomingParts('keyring', 'hotfolder', this, this.#thumbnails);
@@ -88,6 +90,11 @@ export class HotFolderService
     for (const setting of watchedSettings) {
       if (spot === `${setting}-aside` && !trouble) this.#watchers[setting].forgetFilesAside();
     }
+  }
+
+  /** It stays with the part until that is printed or deleted: the window forgets it when it closes. */
+  respondToQuantityTyped({ workFolder, uuid, quantity }: Payload<'QuantityTyped'>): Promise<void> {
+    return amendTicket(jobFiles(workFolderPath(workFolder), uuid).ticket, { typed_qty: quantity });
   }
 
   /** The keyring parts have their outlines: tells the list when all of them have their thumbnails too. */

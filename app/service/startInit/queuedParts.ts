@@ -121,6 +121,7 @@ async function partRow(
     origin: ticket.origin || 'local',
     order: ticket.order ?? null,
     qty: Math.min(Number(ticket.qty) || 1, MOST_COPIES),
+    ...(ticket.typed_qty !== undefined && { typed_qty: ticket.typed_qty }),
     ...(ticket.fonts_missing?.length && { fonts_missing: ticket.fonts_missing }),
     ...judgement,
   };

@@ -10,6 +10,9 @@ export interface PartEvents {
   GetSheetQueuedList: { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' };
   ReceiveSheetQueuedList: { queuedJobs: SheetJobRow[] };
 
+  /** The user wants so many copies of a part. */
+  QuantityTyped: { workFolder: 'hotfolder' | 'hotfolderSticker'; uuid: string; quantity: number };
+
   GetQueued: WatcherJobEvent;
   PdfToSvg: PartsToPrepare;
   SimplifyPath: PartsToPrepare;

@@ -5,16 +5,18 @@ import { confirmDeletion } from './confirmDeletion.ts';
 import type { PartQueueEntry } from './PartList.ts';
 import { entryOf } from './partEntry.ts';
 
+type PartFolder = Notifications['QuantityTyped']['workFolder'];
+
 /** What the window knows of a product's parts between one list and the next. */
 export class WaitingParts {
   readonly entries = new Map<string, PartQueueEntry>();
-  readonly #workFolder: string;
+  readonly #workFolder: PartFolder;
   readonly #reportedFailures = new Set<string>();
   /** Parts that are deleted or placed in full: a list that was on its way meanwhile must not bring them back. */
   readonly #gone = new Set<string>();
 
   /** The work folder is one of the user data folder. */
-  constructor(workFolder: 'hotfolder' | 'hotfolderSticker') {
+  constructor(workFolder: PartFolder) {
     this.#workFolder = workFolder;
   }
 
@@ -31,7 +33,11 @@ export class WaitingParts {
 
   changeQuantity(uuid: string, quantity: number): void {
     const entry = this.entries.get(uuid);
-    if (entry && !entry.locked) entry.quantity = quantity;
+    if (!entry || entry.locked) return;
+    entry.quantity = quantity;
+    window.qk
+      .notify('QuantityTyped', { workFolder: this.#workFolder, uuid, quantity })
+      .catch((error: unknown) => console.warn('[Part list] The quantity was not saved:', error));
   }
 
   /** Parts that are placed in full go; of the others the remaining copies stay, and nobody changes their number. */

@@ -3,7 +3,7 @@ import type { PartQueueEntry } from './PartList.ts';
 
 /**
  * What the window remembers of a part that came in a new list. `known` is what it remembered before; a part that is
- * new to it begins with the first quantity.
+ * new to it begins with what was typed before, or with the first quantity.
  */
 export function entryOf(part: QueuedPartRow, known: PartQueueEntry | undefined, firstQuantity: number): PartQueueEntry {
   const { folder_path: folderPath, file_name: fileName } = part;
@@ -13,5 +13,5 @@ export function entryOf(part: QueuedPartRow, known: PartQueueEntry | undefined, 
   const entry = { folderPath, fileName, ready: part.ready !== false, failed: false };
   // The window forgets its numbers when it closes; asked for anew, copies on earlier sheets would be printed again.
   if (isNew && part.remaining) return { ...entry, quantity: part.remaining, locked: true };
-  return { ...entry, quantity: isNew ? firstQuantity : known.quantity };
+  return { ...entry, quantity: isNew ? (part.typed_qty ?? firstQuantity) : known.quantity };
 }

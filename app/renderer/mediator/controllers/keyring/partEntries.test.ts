@@ -37,7 +37,10 @@ it('begins with the quantity of the order, of the name, or 1, and keeps what the
   expect(entryOf(part(), failed, byName)).toMatchObject({ quantity: 3, failed: false });
   const remaining = { ...typed, quantity: 4, locked: true };
   expect(entryOf(part(), remaining, byName)).toBe(remaining);
-  const nestedBefore = entryOf(part({ origin: 'web', qty: 12, remaining: 5 }), undefined, byName);
+  const typedBefore = { origin: 'web', qty: 12, typed_qty: 7 };
+  expect(entryOf(part(typedBefore), undefined, byName).quantity).toBe(7);
+  expect(entryOf(part(typedBefore), failed, byName).quantity).toBe(7);
+  const nestedBefore = entryOf(part({ ...typedBefore, remaining: 5 }), undefined, byName);
   expect(nestedBefore).toMatchObject({ quantity: 5, locked: true });
 });
 
