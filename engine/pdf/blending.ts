@@ -1,7 +1,8 @@
-import { readOperations } from './contentStream.ts';
+import { type Operation, readOperations } from './contentStream.ts';
 import type * as mupdf from './mupdf.ts';
 import { drawnWithin, entriesOf } from './objects.ts';
 import { readContent } from './pageContent.ts';
+import { INVISIBLE } from './textModes.ts';
 
 /** How a page is blended by itself. Without a `space`, that is done in the inks of the sheet. */
 export interface Blending {
@@ -74,20 +75,29 @@ function isColorSpace(space: mupdf.PDFObject): boolean {
   return kind === '/ICCBased' ? space.get(1).isStream() : /^\/(Cal|Device)(Gray|RGB|CMYK)$/.test(kind);
 }
 
-const TEXTS_AND_COLORS = new Set('Tj TJ \' " g G k K rg cs'.split(' '));
+const OPERATORS = new Set('q Q g k rg cs G K RG CS Tr Tj TJ \' " f F f* S s B B* b b*'.split(' '));
 
-/** Whether something is drawn in black ink alone, or in a tint of it. Text is, until it gets a colour. */
+/** Whether something is drawn in black ink alone, or in a tint of it: all is black until it gets a colour. */
 function hasBlackInk(contents: mupdf.PDFObject): boolean {
-  let hasColor = false;
-  for (const operation of readOperations(readContent(contents), TEXTS_AND_COLORS)) {
+  let now = { areas: true, lines: true, textMode: 0 };
+  const saved: (typeof now)[] = [];
+  for (const operation of readOperations(readContent(contents), OPERATORS)) {
     const { operator } = operation;
-    if (/^[gk]$/i.test(operator)) {
-      const [black = 0, ...others] = operation.numbers.reverse();
-      if (/g/i.test(operator) ? black < 1 : black > 0 && others.every((ink) => ink === 0)) return true;
-    } else if (!hasColor && operator !== 'rg' && operator !== 'cs') {
+    if (operator === 'q') saved.push({ ...now });
+    else if (operator === 'Q') now = saved.pop() ?? now;
+    else if (operator === 'Tr') now.textMode = operation.numbers[0] ?? 0;
+    else if (/^(g|k|rg|cs)$/.test(operator)) now.areas = isBlack(operation);
+    else if (/^(G|K|RG|CS)$/.test(operator)) now.lines = isBlack(operation);
+    else if (/^[Ss]$/.test(operator) ? now.lines : now.areas && !(isText(operator) && now.textMode === INVISIBLE)) {
       return true;
     }
-    hasColor = true;
   }
   return false;
+}
+
+const isText = (operator: string) => /^(Tj|TJ|'|")$/.test(operator);
+
+function isBlack({ operator, numbers }: Operation): boolean {
+  const [black = 0, ...others] = numbers.reverse();
+  return /^k$/i.test(operator) ? black > 0 && others.every((ink) => ink === 0) : /^g$/i.test(operator) && black < 1;
 }
