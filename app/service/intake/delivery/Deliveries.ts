@@ -1,4 +1,6 @@
+import { dirname } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
+import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
 import { fileExists } from '../../base/files.ts';
@@ -18,6 +20,11 @@ export async function fileToPrint(
   if (aiSibling) return null;
   if (finalPath && (await fileExists(finalPath))) return finalPath;
   return isAiName(pdfPath) ? null : pdfPath;
+}
+
+/** Whoever puts in the same file once more on one day has a new folder for it, and yet it is the same job. */
+function orderFolder({ targetDir, ref }: InspectionOrder): string {
+  return isDirectIntake(ref.intake) ? dirname(targetDir) : targetDir;
 }
 
 /** A file that is ready, as far as its delivery goes. */
@@ -85,7 +92,8 @@ export class Deliveries {
     const copy = about && (await this.#announceCopy(src, file, about, pages));
     const contentCode = file.contentCode ?? file.ref.contentCode;
     const wasAnnounced = file.isDelivered === true;
-    const send = await this.#imposeSends.announce({ ...file, contentCode, src, wasAnnounced });
+    const targetDir = orderFolder(file);
+    const send = await this.#imposeSends.announce({ ...file, targetDir, contentCode, src, wasAnnounced });
     await this.#core.unfinished.change(file.ref, { isDelivered: true });
     return async () => {
       const news = copy ? await copy() : null;

@@ -185,14 +185,19 @@ test('a book that is put in by hand twice is no same file here, and imposition c
   await stage.set({ imposeSend: true, imposePath: books, imposeDefaultKind: 'saddle' });
   const source = { source: 'direct', direct_id: 'twice' } as const;
   const book = restricted(new SmallPdf().page().bytes());
-  for (const name of ['one.pdf', 'two.pdf']) receive(name, book, { isOrder: false, source });
+  for (const name of ['one.pdf', 'two.pdf']) {
+    customer = join(stage.base, 'by hand', name);
+    mkdirSync(customer, { recursive: true });
+    receive(name, book, { isOrder: false, source });
+  }
   const files = () => readdirSync(books, { recursive: true, encoding: 'utf8' });
   await vi.waitFor(() => expect(files().filter((name) => name.endsWith('보정.pdf'))).toHaveLength(2), 30_000);
 
   const sidecars = files().filter((name) => name.endsWith('.json'));
-  const known = sidecars.map((name) => JSON.parse(readFileSync(join(books, name), 'utf8')).content);
+  const [one, two] = sidecars.map((name) => JSON.parse(readFileSync(join(books, name), 'utf8')));
   const sha256 = createHash('sha256').update(book).digest('hex');
-  expect(known).toEqual([1, 2].map(() => ({ sha256, size: book.length })));
+  expect(one.content).toEqual({ sha256, size: book.length });
+  expect([two.content, two.intakeRef.orderKey]).toEqual([one.content, one.intakeRef.orderKey]);
   const inspections = stage.core.jobs.jobsWhere(({ kind }) => kind === 'inspect');
   expect(inspections.map(({ summary }) => summary?.sameFile)).toEqual([null, null]);
 });
