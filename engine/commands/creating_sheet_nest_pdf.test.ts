@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, expect, test } from 'vitest';
 import type { SheetPdf } from '../../app/shared/engineCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
@@ -182,9 +183,16 @@ test('what programs noted in pictures and drawings for themselves stays behind, 
   const metadata = source.rawStream('/Type/Metadata/Subtype/XML', Buffer.from(note));
   const notes = `/Metadata ${metadata}/PieceInfo<</Program<</Private(${note})>>>>`;
   const form = source.stream(`/Subtype/Form/BBox[0 0 9 9]${notes}`, '0 0 9 9 re f');
+  const picture = sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } });
+  const photo = await picture
+    .withExif({ IFD0: { ImageDescription: note } })
+    .jpeg()
+    .toBuffer();
+  expect(photo.includes(note)).toBe(true);
+  const entries = '/Subtype/Image/Width 8/Height 8/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/DCTDecode';
   source.page({
-    content: '/Note /Placed BDC /Half gs /Form Do EMC',
-    resources: `${HALF}/XObject<</Form ${form}>>/Properties<</Placed<</Metadata ${metadata}>>>>`,
+    content: '/Note /Placed BDC q 420 0 0 596 0 0 cm /Photo Do Q /Half gs /Form Do EMC',
+    resources: `${HALF}/XObject<</Form ${form}/Photo ${source.stream(entries, photo)}>>/Properties<</Placed<</Metadata ${metadata}>>>>`,
     more: '/Group<</S/Transparency/CS/Nowhere>>',
   });
   writeFileSync(join(folder, 'noted.pdf'), source.bytes());
@@ -192,6 +200,7 @@ test('what programs noted in pictures and drawings for themselves stays behind, 
   const part = pdf.findPage(0).get('Resources', 'XObject', 'Part0');
   expect(part.get('Group').asJS()).toEqual({ S: 'Transparency', I: true });
   expect(part.get('Resources', 'XObject', 'Form').isStream()).toBe(true);
+  expect(colorsOf(pdf)(50, 40)).toBe('red');
   const file = pdf.saveToBuffer('decompress').asString();
   expect([note, Buffer.from(note).toString('hex')].filter((text) => file.includes(text))).toEqual([]);
 });

@@ -2,6 +2,7 @@ import type * as mupdf from './mupdf.ts';
 import type { PdfWriter } from './PdfWriter.ts';
 import { parseValues } from './parseValues.ts';
 import { type PdfDictionary, type PdfValue, Reference } from './values.ts';
+import { withoutJpegNotes } from './withoutJpegNotes.ts';
 
 /** Content that is compressed already. */
 export class Deflated {
@@ -93,7 +94,9 @@ export class ObjectCopier {
       return;
     }
     const data = source.readRawStream();
-    this.#writer.addRawStream(dictionary, data.asUint8Array(), copy);
+    const bytes = data.asUint8Array();
+    const isPhoto = !this.#copiesPages && [dictionary['Filter']].flat().join() === '/DCTDecode';
+    this.#writer.addRawStream(dictionary, isPhoto ? withoutJpegNotes(bytes) : bytes, copy);
     data.destroy();
   }
 
