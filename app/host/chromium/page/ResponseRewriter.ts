@@ -8,6 +8,9 @@ export interface ResponseRewrite {
   readonly rewrite: (headers: readonly ResponseHeader[]) => ResponseHeader[];
 }
 
+/** No response waits longer for its line in the log. */
+const LOG_MS = 1000;
+
 const isCookie = ({ name }: ResponseHeader) => name.toLowerCase() === 'set-cookie';
 
 /**
@@ -16,15 +19,39 @@ const isCookie = ({ name }: ResponseHeader) => name.toLowerCase() === 'set-cooki
  */
 export class ResponseRewriter {
   readonly #cookieLines = new Map<string, string[]>();
+  /** Requests of whose answer the log has not told yet. What comes out of the browser's cache never stands in it. */
+  readonly #unanswered = new Set<string>();
+  readonly #waiting = new Map<string, () => void>();
 
   constructor(private readonly target: Target) {
+    target.on('Network.requestWillBeSentExtraInfo', ({ requestId }) => {
+      this.#unanswered.add(requestId);
+    });
     target.on('Network.responseReceivedExtraInfo', ({ requestId, headers }) => {
       const lines = Object.entries(headers).find(([name]) => name.toLowerCase() === 'set-cookie')?.[1];
       if (lines) this.#cookieLines.set(requestId, lines.split('\n'));
+      this.#answered(requestId);
     });
-    const forget = ({ requestId }: { requestId: string }) => void this.#cookieLines.delete(requestId);
+    const forget = ({ requestId }: { requestId: string }) => {
+      this.#cookieLines.delete(requestId);
+      this.#answered(requestId);
+    };
     target.on('Network.loadingFinished', forget);
     target.on('Network.loadingFailed', forget);
+  }
+
+  /** On a busy machine it comes after the response. */
+  #lineInLog(requestId: string): Promise<void> {
+    return new Promise((resolve) => {
+      this.#waiting.set(requestId, resolve);
+      setTimeout(resolve, LOG_MS);
+    });
+  }
+
+  #answered(requestId: string): void {
+    this.#unanswered.delete(requestId);
+    this.#waiting.get(requestId)?.();
+    this.#waiting.delete(requestId);
   }
 
   async start(): Promise<void> {
@@ -34,6 +61,7 @@ export class ResponseRewriter {
 
   async respond(event: Protocol.Fetch.RequestPausedEvent, rule: ResponseRewrite): Promise<void> {
     const { requestId, networkId = '', responseStatusCode: responseCode, responseHeaders = [], request } = event;
+    if (this.#unanswered.has(networkId)) await this.#lineInLog(networkId);
     const lines = this.#cookieLines.get(networkId) ?? [];
     this.#cookieLines.delete(networkId);
     if (responseCode === undefined || !rule.matches(request.url)) {
