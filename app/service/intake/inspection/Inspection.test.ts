@@ -223,6 +223,26 @@ test('an archive hears of each of its files, also when inspection is off or brea
   expect(ended).toHaveBeenLastCalledWith(null);
 });
 
+test('a file is done only when its copy for outlines waits on disk, and no other file waits for that', async () => {
+  let enqueue = () => {};
+  const queue = vi.fn(() => new Promise<void>((resolve) => (enqueue = resolve)));
+  const slow = new Inspection(stage.core, new Originals(stage.core, openRetention(stage.core)), {
+    ask: vi.fn(),
+    sendSummary: vi.fn(),
+    deliveries: new Deliveries(stage.core, () => undefined),
+    outlines: { queue },
+  });
+  const done = async () => {
+    const files = Object.entries((await stage.core.results.load(submitId))!.files);
+    return files.filter(([, { processed }]) => processed).map(([name]) => name);
+  };
+  for (const name of ['a.pdf', 'b.pdf']) slow.queue(received(name, new SmallPdf().page().bytes()));
+  await vi.waitFor(() => expect(queue).toHaveBeenCalledTimes(2), 30_000);
+  expect(await done()).toEqual([]);
+  enqueue();
+  await vi.waitFor(async () => expect(await done()).toEqual(['b_1p.pdf']));
+});
+
 test('a file that is taken out of the folder before its turn is no damaged one', async () => {
   receive('first.pdf', new SmallPdf().page().bytes());
   receive('gone.pdf', new SmallPdf().page().bytes());

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../../shared/errors.ts';
 import type { IntakeJobKind } from '../../../shared/intake/intakeJobs.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
+import type { IntakeFileRef } from '../../../shared/intake/receivedFile.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
@@ -57,16 +58,22 @@ export class Inspection {
   async #inspect(file: FileToInspect): Promise<void> {
     const { ref, archive, tries = 0 } = file;
     await this.core.unfinished.change(ref, { tries: tries + 1 });
-    const recordPath = await inspectFile(this.core, this.#steps, file).catch((error) => {
+    const { recordPath, outlined } = await inspectFile(this.core, this.#steps, file).catch((error) => {
       const reason = messageOf(error);
       this.core.logger.warn('[R2Service] PDF 검사 처리 실패(다운로드는 정상):', { file: ref.file, reason });
       const ofFile = this.core.jobs.jobsWhere(({ fileKey }) => fileKey === ref.fileKey);
       for (const { id, kind } of ofFile) {
         if (MADE_HERE.includes(kind)) this.core.jobs.finish(id, 'failed', { reason });
       }
-      return null;
+      return { recordPath: null, outlined: null };
     });
-    await this.core.results.markProcessed(ref, archive ? null : recordPath);
     archive?.ended?.(recordPath);
+    void this.#end(ref, archive ? null : recordPath, outlined);
+  }
+
+  /** No other file waits for that. */
+  async #end(ref: IntakeFileRef, recordPath: string | null, outlined: Promise<void> | null): Promise<void> {
+    await outlined;
+    await this.core.results.markProcessed(ref, recordPath);
   }
 }

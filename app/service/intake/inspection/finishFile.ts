@@ -25,14 +25,21 @@ export interface LastSteps {
   outlines: Pick<OutlineCopies, 'queue'>;
 }
 
-/** Puts an inspected file where the shop wants it, and writes down what is known of it. Answers where the record is. */
+export interface FinishedInspection {
+  /** Where its record is; null when there is none. */
+  recordPath: string | null;
+  /** Done when the copy with outlined text waits on disk: an application that ends before has to begin anew. */
+  outlined: Promise<void>;
+}
+
+/** Puts an inspected file where the shop wants it, and writes down what is known of it. */
 export async function finishFile(
   core: IntakeCore,
   steps: LastSteps,
   file: ExaminedFile,
   fixes: Fixes,
   copyJobId: string | null,
-): Promise<string | null> {
+): Promise<FinishedInspection> {
   const { jobId, ref, archive } = file;
   const { final } = fixes;
   const at = new Date();
@@ -54,7 +61,7 @@ export async function finishFile(
   const reportPath = await report(core, file, { ...fixes, printCopy }, placed);
   core.jobs.update(jobId, { summary: { reportPath } });
   const inspection = recordPath === null ? null : { recordPath, inspectedAt: at.toISOString() };
-  void outline(steps, file, fixes, { pages, inspection });
+  const outlined = outline(steps, file, fixes, { pages, inspection });
   core.logger.log('[R2Service] PDF 검사:', {
     file: ref.file,
     level: inspectLevel(file.result),
@@ -65,7 +72,7 @@ export async function finishFile(
     print_copy: printCopy?.status,
     placement: [placed.action, placed.code].filter(Boolean).join(':'),
   });
-  return recordPath;
+  return { recordPath, outlined };
 }
 
 /** Nobody waits for that copy: it may be made hours later. */

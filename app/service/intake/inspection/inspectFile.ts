@@ -9,7 +9,7 @@ import { fileExists } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { addOwnFindings } from './addOwnFindings.ts';
 import type { ExaminedFile, FileToInspect } from './FileToInspect.ts';
-import { finishFile, type LastSteps, putAway } from './finishFile.ts';
+import { type FinishedInspection, finishFile, type LastSteps, putAway } from './finishFile.ts';
 import { fixPlan } from './fixPlan.ts';
 import type { IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
 import { inspectPdf } from './inspectPdf.ts';
@@ -22,26 +22,27 @@ export interface InspectionSteps extends LastSteps {
 }
 
 /**
- * Takes a received file from its inspection to its fixed copy, its record and its lines in the report. Answers where the
- * record is; null when the file was only put away.
+ * Takes a received file from its inspection to its fixed copy, its record and its lines in the report, or only puts it
+ * away.
  */
 export async function inspectFile(
   core: IntakeCore,
   steps: InspectionSteps,
   file: FileToInspect,
-): Promise<string | null> {
+): Promise<FinishedInspection> {
   const settings = await core.settings();
   if (!settings.inspect) core.jobs.drop(file.jobId);
   const examined = settings.inspect && (await examine(core, steps, file, settings));
   if (!examined) {
+    let outlined = Promise.resolve();
     await putAway(steps, file);
     if (!settings.inspect && !isAiName(file.pdfPath)) {
       const copyJobId = steps.deliveries.announceCopy(file, settings);
       const deliver = await steps.deliveries.announce({ ...file, damaged: false, content: null }, { copyJobId });
       await deliver();
-      void steps.outlines.queue(file, { src: file.pdfPath, pages: 0, substitute: false, inspection: null });
+      outlined = steps.outlines.queue(file, { src: file.pdfPath, pages: 0, substitute: false, inspection: null });
     }
-    return null;
+    return { recordPath: null, outlined };
   }
   const copyJobId = steps.deliveries.announceCopy(examined, settings);
   return finishFile(core, steps, examined, await mend(core, examined, settings), copyJobId);
