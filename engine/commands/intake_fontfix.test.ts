@@ -92,9 +92,10 @@ test.each([
     'LiberationSans-Regular',
   ],
   ['Shopserif-BoldItalic', 'the look that its name tells', '', '(Ag)', 'Ag', 'LiberationSerif-BoldItalic'],
-])('%s is embedded as one that looks alike: %s', async (name, _, differences, text, letters, font) => {
+  ['Shopfont-Bd', 'the weight that it states', '', '(Ag)', 'Ag', 'LiberationSans-Bold', 700],
+])('%s is embedded as one that looks alike: %s', async (name, _, differences, text, letters, font, weight = 400) => {
   const encoding = `<</BaseEncoding/WinAnsiEncoding${differences}>>`;
-  const widths = `/FirstChar 65/LastChar 103/Widths[${'900 '.repeat(39)}]`;
+  const widths = `/FirstChar 65/LastChar 103/Widths[${'900 '.repeat(39)}]/FontDescriptor<</FontWeight ${weight}>>`;
   const pdf = page(`/F<</Subtype/Type1/BaseFont/${name}/Encoding ${encoding}${widths}>>`, text);
   const { status, dicts, substituted } = await fix(pdf);
   expect(dicts).toMatchObject([{ name, form: 'Type1', status: 'fixed', rule: 'liberation', font }]);
@@ -116,6 +117,28 @@ test.each([
   const { dicts } = await fix(page(`/F ${composite('Shopfont', encoding, order)}`, text));
   expect(dicts).toMatchObject([{ name: 'Shopfont', form: encoding, status: 'fixed', rule: 'noto', font }]);
   expect(difference(join(folder, 'output.pdf'), writeWanted(letters, font, 1000))).toBeLessThan(0.1);
+});
+
+test('the fonts of a form have letters for whatever will be typed into it', async () => {
+  const pdf = new SmallPdf();
+  const widths = `/FirstChar 32/LastChar 255/Widths[${'900 '.repeat(224)}]`;
+  const latin = pdf.add(`<</Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding${widths}>>`);
+  const korean = pdf.add(composite('Shopfont', 'KSCms-UHC-H', 'Korea1'));
+  pdf.root = `/AcroForm<</Fields[]/DR<</Font<</Helv ${latin}/Ko ${korean}>>>>>>`;
+  const text = `BT /F 30 Tf 10 20 Td (A) Tj /K 30 Tf ${hex(iconv.encode('글', 'cp949'))} Tj ET`;
+  pdf.page({ content: text, resources: `/Font<</F ${latin}/K ${korean}>>`, size: SIZE });
+  expect((await fix(pdf)).counts).toMatchObject({ liberation: 1, noto: 1 });
+
+  const typed = join(folder, 'typed.pdf');
+  withPdf(join(folder, 'output.pdf'), (mended) => {
+    expect(mended.findPage(0).get('Resources', 'Font', 'K', 'BaseFont').asName()).toContain('NotoSansKR');
+    const fonts = mended.getTrailer().get('Root', 'AcroForm', 'DR', 'Font');
+    expect(fonts.get('Ko', 'BaseFont').asName()).toBe('Shopfont');
+    mended.findPage(0).get('Resources').put('Font', fonts);
+    mended.findPage(0).put('Contents', mended.addStream('BT /Helv 30 Tf 10 20 Td (Zq\\351) Tj ET', {}));
+    writeFileSync(typed, mended.saveToBuffer('').asUint8Array());
+  });
+  expect(difference(typed, writeWanted('Zqé', 'LiberationSans-Regular', 900))).toBeLessThan(0.1);
 });
 
 test('vertical text has its own forms of brackets and stops', async () => {

@@ -68,6 +68,8 @@ const SERIF = 2;
 const SYMBOLIC = 4;
 const ITALIC = 64;
 const BOLD = 2 ** 18;
+/** As fonts state their weight: 400 is regular, 700 bold. */
+const SEMIBOLD = 600;
 
 const flagsOf = (font: PageFont) => font.descendant('FontDescriptor', 'Flags').asNumber();
 
@@ -101,4 +103,7 @@ function liberationFace(font: PageFont): string {
   return `Liberation${family}-${style || 'Regular'}`;
 }
 
-const isBold = (font: PageFont) => /bold|black|heavy|demi/i.test(font.name) || (flagsOf(font) & BOLD) !== 0;
+const isBold = (font: PageFont) =>
+  /bold|black|heavy|demi/i.test(font.name) ||
+  (flagsOf(font) & BOLD) !== 0 ||
+  font.descendant('FontDescriptor', 'FontWeight').asNumber() >= SEMIBOLD;

@@ -14,8 +14,8 @@ export interface EmbeddedFont extends NewFont {
 export function embedFonts(pdf: mupdf.PDFDocument, plans: readonly FontPlan[]): EmbeddedFont[] {
   const programs: { program: FontProgram; source: string }[] = [];
   const embedded = plans.map((plan): EmbeddedFont => {
-    const { missing, candidate, file } = plan;
-    const { font, letters } = missing;
+    const { missing, candidate, file, characters } = plan;
+    const { font } = missing;
     const source = `${candidate.path} ${candidate.face}`;
     const wanted = wantedGlyphs(plan);
     for (let at = 0; ; at++) {
@@ -25,7 +25,7 @@ export function embedFonts(pdf: mupdf.PDFDocument, plans: readonly FontPlan[]): 
       const places = font.isComposite ? program.add(wanted) : program.addCodes(wanted);
       if (!places) continue;
       const name = `${subsetTag(at)}+${candidate.name.replace(/\s/g, '')}`;
-      return { plan, program, ...describeFont(pdf, font, letters, places, name, file) };
+      return { plan, program, ...describeFont(pdf, font, [...characters.keys()], places, name, file) };
     }
   });
   const streams = new Map<FontProgram, mupdf.PDFObject>();

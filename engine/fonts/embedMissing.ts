@@ -12,18 +12,20 @@ import { readLetters } from './readLetters.ts';
 /** Gives fonts that the document only names a program; `isSeen` where some of their text is printed. */
 export function embedMissing(
   pdf: mupdf.PDFDocument,
-  fonts: readonly { font: PageFont; isSeen: boolean }[],
+  fonts: readonly { font: PageFont; isSeen: boolean; isForForm: boolean }[],
   choice: FontChoice,
   revisions: Revisions,
 ): FontFix[] {
   const fixes: FontFix[] = [];
   let waiting: MissingFont[] = [];
-  for (const [at, { font, isSeen }] of fonts.entries()) {
+  for (const [at, { font, isSeen, isForForm }] of fonts.entries()) {
     revisions.progress('plan', at, fonts.length);
-    const missing: MissingFont = { font, letters: [], isSeen, refused: [] };
+    const missing: MissingFont = { font, letters: [], spare: [], isSeen, refused: [] };
     try {
       const { seen, unseen } = font.codes!;
-      missing.letters = readLetters(font, new Set([...seen, ...unseen]));
+      const written = new Set([...seen, ...unseen]);
+      missing.letters = readLetters(font, written);
+      if (isForForm) missing.spare = readLetters(font, codesBeside(written)).filter(({ text }) => text);
       waiting.push(missing);
     } catch (error) {
       console.error(error);
@@ -50,6 +52,10 @@ export function embedMissing(
   }
   return fixes;
 }
+
+/** All that a font has which is not composite. */
+const codesBeside = (written: ReadonlySet<number>) =>
+  Array.from({ length: 0x100 }, (_, code) => code).filter((code) => !written.has(code));
 
 function apply({ dictionary, plan: { missing, candidate, facts } }: EmbeddedFont): FontFix {
   becomeLike(missing.font.object, dictionary);

@@ -3,9 +3,12 @@ import type { FontFix, FontFixes } from '../../app/shared/intake/fontfixCommand.
 import { PrintedAnnotations } from '../inspect/annotations.ts';
 import { ContentReader } from '../inspect/ContentReader.ts';
 import { Layers } from '../inspect/Layers.ts';
+import type { PageFont } from '../inspect/PageFont.ts';
 import { findPages } from '../inspect/pageTree.ts';
 import { readUse } from '../inspect/readUse.ts';
+import { copyOf } from '../pdf/dictionaries.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
+import { identityOf } from '../pdf/objects.ts';
 import type { Revisions } from '../rewrite/Revisions.ts';
 import { FontChoice } from './chooseFonts.ts';
 import { listComputerFonts } from './computerFonts.ts';
@@ -56,11 +59,17 @@ function mendFonts(
     return pages ? [{ font, ...pages }] : [];
   });
   const unused = wanting.filter((font) => !use.fonts.has(font) && !font.isEmbedded);
+  const forForm = fontsForForm(
+    pdf,
+    used.map(({ font }) => font),
+  );
   return {
     dicts: [
       ...embedMissing(
         pdf,
-        used.filter(({ font }) => !font.isEmbedded),
+        used
+          .filter(({ font }) => !font.isEmbedded)
+          .map(({ font, isSeen }) => ({ font, isSeen, isForForm: forForm.has(font) })),
         choice,
         revisions,
       ),
@@ -69,6 +78,25 @@ function mendFonts(
     ],
     pages: new Set(used.flatMap(({ direct, inForms }) => [...direct, ...inForms])),
   };
+}
+
+/**
+ * Readers write in the form's own fonts what is typed into its fields, and some draw all fields anew: there, more letters
+ * are needed than the document shows. Answers the fonts that get all of them. Composite ones have thousands: the form
+ * keeps those as they are, and only the document's text gets others.
+ */
+function fontsForForm(pdf: mupdf.PDFDocument, mended: readonly PageFont[]): Set<PageFont> {
+  const forForm = new Set<PageFont>();
+  const named = pdf.getTrailer().get('Root', 'AcroForm', 'DR', 'Font');
+  const kept: [name: string | number, font: mupdf.PDFObject][] = [];
+  if (!named.isDictionary()) return forForm;
+  named.forEach((object, name) => {
+    const font = mended.find(({ number }) => number === identityOf(object));
+    if (font?.isComposite) kept.push([name, copyOf(pdf, object)]);
+    else if (font) forForm.add(font);
+  });
+  for (const [name, font] of kept) named.put(name, pdf.addObject(font));
+  return forForm;
 }
 
 function summarize(dicts: FontFix[]): Fixed {

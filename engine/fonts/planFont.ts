@@ -9,6 +9,8 @@ import type { Letter } from './readLetters.ts';
 export interface MissingFont {
   font: PageFont;
   letters: Letter[];
+  /** Letters that nobody has written yet, in a font that a form is filled in with. */
+  spare: Letter[];
   /** Some of its text is printed. */
   isSeen: boolean;
   /** What did not come out right. */
@@ -20,6 +22,7 @@ export interface FontPlan {
   missing: MissingFont;
   candidate: Candidate;
   file: FontFile;
+  /** In the order of the letters. What nobody has written is left out where the font doesn't have it. */
   characters: Map<Letter, number>;
   facts: Partial<FontFix>;
 }
@@ -32,7 +35,7 @@ export function glyphFor({ file, characters, missing }: FontPlan, letter: Letter
 
 /** The document's letters as a program takes them. */
 export function wantedGlyphs(plan: FontPlan): WantedGlyph[] {
-  return plan.missing.letters.map((letter) => ({
+  return Array.from(plan.characters.keys(), (letter) => ({
     number: letter.glyph,
     glyph: glyphFor(plan, letter),
     width: letter.width,
@@ -45,7 +48,7 @@ const MOST_EXAMPLES = 10;
 const NO_SIGNS = '기호 폰트 — 이 PC에 같은 폰트가 없음';
 
 export function planFont(missing: MissingFont, choice: FontChoice): FontPlan | Refusal {
-  const { font, letters, isSeen, refused } = missing;
+  const { font, letters, spare, isSeen, refused } = missing;
   if (font.isComposite && !font.encoding) return { reason: '자체 문자 코드표를 쓰는 폰트' };
   const forbidden = choice.isForbidden(font) ? 'PC 폰트는 임베드가 금지됨' : undefined;
   const facts: Partial<FontFix> = forbidden ? { pc_note: forbidden } : {};
@@ -62,6 +65,10 @@ export function planFont(missing: MissingFont, choice: FontChoice): FontPlan | R
     try {
       const file = choice.open(candidate);
       const characters = new Map(letters.map((letter) => [letter, characterIn(file, font, letter)]));
+      for (const letter of spare) {
+        const character = characterIn(file, font, letter);
+        if (character) characters.set(letter, character);
+      }
       const lacking = letters.filter((letter) => !characters.get(letter) && !isBlank(letter, font));
       if (lacking.length && isSeen)
         noteFailure(candidate, 'pc_font_unusable', `PC 폰트에 없는 글자 ${lacking.length}개`);

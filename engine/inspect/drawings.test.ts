@@ -118,6 +118,7 @@ test('comments and fields are told when they leave ink on paper', async () => {
   const fields = [
     `/Subtype/Widget/F 4/FT/Tx/V(name)${look('BT (name) Tj ET')}`,
     `/Subtype/Widget/F 4/FT/Tx/V()${look('/Tx BMC EMC')}`, // Not filled in.
+    '/Subtype/Widget/F 4/FT/Btn/AS/Off', // It has a state, and no look for any.
   ];
   for (const annotations of [comments, fields]) {
     pdf.page({ more: `/Annots[${annotations.map((each) => `<<${each}/Rect[0 0 9 9]>>`).join('')}]` });

@@ -84,7 +84,8 @@ export const isSignature = (annotation: mupdf.PDFObject) =>
 export function appearanceOf(annotation: mupdf.PDFObject): mupdf.PDFObject | undefined {
   const normal = annotation.get('AP', 'N');
   const state = annotation.get('AS');
-  const appearance = !normal.isStream() && state.isName() ? normal.get(state) : normal;
+  const hasStates = normal.isDictionary() && !normal.isStream();
+  const appearance = hasStates && state.isName() ? normal.get(state) : normal;
   return appearance.isStream() ? appearance : undefined;
 }
 
