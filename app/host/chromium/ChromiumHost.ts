@@ -1,5 +1,6 @@
 import { mkdir, readFile, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { createDesktop } from '../desktop/index.ts';
 import {
   FacilityUnavailable,
@@ -42,6 +43,8 @@ const MAIN_PARTITION = 'persist:main';
 const LEAST_SPACE = 4 * 1024 * 1024;
 /** A main window that is lost sooner than this would be lost again and again. */
 const LASTING_MS = 10_000;
+/** When the browser has started itself anew, that one has the profile until it misses our pipe and ends. */
+const PATIENCE_MS = [1000, 3000, 9000];
 const CHILD_WINDOW = { title: 'Moxtrel Bridge', width: 1000, height: 800 };
 
 /** The window that the application lives in, made ahead of its page. */
@@ -101,17 +104,25 @@ export class ChromiumHost implements Host {
 
   async start(): Promise<void> {
     if (this.options.headless) this.options.log('The window runs without a display.');
-    const browser = await (this.#launched ??= this.#launchBrowser());
-    try {
-      const manifestId = await shellManifestId(this.#profileDir);
-      const { connection } = browser;
-      this.#shell = new Shell(connection, this.#server, manifestId, () => removeShortcuts(this.#profileDir));
-      this.#downloads = new Downloads(connection.browser, this.#parcels.dir);
-      await Promise.all([this.#shell.start(), this.#downloads.start(), this.#openMainShell(this.#shell)]);
-    } catch (error) {
-      if (browser.hasFailed) throw new Error(`The browser ended while it started: ${await browser.ended}`);
-      throw error;
+    for (const patience of [...PATIENCE_MS, 0]) {
+      const browser = await (this.#launched ??= this.#launchBrowser());
+      try {
+        return await this.#startShell(browser);
+      } catch (error) {
+        if (!browser.hasFailed) throw error;
+        const reason = await browser.ended;
+        if (!browser.hasStartedAnew || !patience) throw new Error(`The browser ended while it started: ${reason}`);
+      }
+      await pause(patience);
+      this.#launched = undefined;
     }
+  }
+
+  async #startShell({ connection }: BrowserProcess): Promise<void> {
+    const manifestId = await shellManifestId(this.#profileDir);
+    this.#shell = new Shell(connection, this.#server, manifestId, () => removeShortcuts(this.#profileDir));
+    this.#downloads = new Downloads(connection.browser, this.#parcels.dir);
+    await Promise.all([this.#shell.start(), this.#downloads.start(), this.#openMainShell(this.#shell)]);
   }
 
   async #launchBrowser(): Promise<BrowserProcess> {

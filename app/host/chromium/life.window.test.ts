@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { scriptForProcess } from '../desktop/testProcess.ts';
+import { findBrowser } from './browser/findBrowser.ts';
 import { TestHost, waitFor } from './testHost.ts';
 
 const home = new TestHost({ 'renderer/index.html': '<!doctype html>' });
@@ -12,10 +13,13 @@ const started: ChildProcess[] = [];
 const desktop = join(home.dir, 'Desktop');
 
 /** An application that does nothing but run its host. Told a code, it notes it in a cookie and ends with it. */
-async function startApplication(until: 'launched' | 'ready' | `knows ${number}` = 'ready'): Promise<ChildProcess> {
+async function startApplication(
+  until: 'launched' | 'ready' | `knows ${number}` = 'ready',
+  environment: NodeJS.ProcessEnv = {},
+): Promise<ChildProcess> {
   const application = spawn(process.execPath, [script.path], {
     stdio: ['pipe', 'pipe', 'inherit'],
-    env: { ...process.env, HOME: home.dir },
+    env: { ...process.env, HOME: home.dir, ...environment },
   });
   started.push(application);
   for (let said = ''; !said.includes(until); ) said += (await once(application.stdout!, 'data'))[0];
@@ -111,6 +115,19 @@ test('nobody else can call the application or its browser, and both end together
   expect(browsers()).toEqual([]);
   // What the browser has kept in the last moment is still there at the next start.
   (await startApplication('knows 3')).kill('SIGKILL');
+});
+
+test('a browser that first starts itself anew, as after an update on Windows, is started again', async () => {
+  const starts = join(home.dir, 'starts');
+  const browser = home.write(
+    'browser',
+    `#!/bin/sh\necho >> '${starts}'\n[ $(wc -l < '${starts}') -le 2 ] || exec '${findBrowser()}' "$@"\n`,
+  );
+  chmodSync(browser, 0o755);
+  const application = await startApplication('ready', { QK_BROWSER: browser });
+  expect(readFileSync(starts, 'utf8')).toHaveLength(3);
+  application.kill('SIGKILL');
+  await waitFor(() => expect(browsers()).toEqual([]));
 });
 
 test('a killed application leaves no browser, not even one that is only starting', async () => {

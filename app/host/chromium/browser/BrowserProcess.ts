@@ -35,7 +35,8 @@ export class BrowserProcess {
     const [program = '', ...args] = endingWithUs([options.program, ...browserArguments(options)]);
     this.#child = spawn(program, args, {
       stdio: ['ignore', 'ignore', errors, 'pipe', 'pipe'],
-      env: options.environment,
+      // Edge starts itself anew without a compatibility mode that Windows has put us in, and our pipe would be lost.
+      env: { ...options.environment, __COMPAT_LAYER: undefined },
       // In a group of its own: Ctrl+C in a terminal would else end it before it is asked for its last cookies.
       detached: process.platform !== 'win32',
     });
@@ -56,6 +57,11 @@ export class BrowserProcess {
 
   get pid(): number | undefined {
     return this.#child.pid;
+  }
+
+  /** Some start themselves anew and end: after an update on Windows, for one. The new one lacks our pipe. */
+  get hasStartedAnew(): boolean {
+    return this.hasFailed && this.#child.exitCode === 0;
   }
 
   /** The browser writes what it keeps (cookies, storage) and ends; after the limit it is killed. */
@@ -95,6 +101,7 @@ function browserArguments(options: BrowserOptions): string[] {
     // Where the application runs as an administrator, Windows browsers would start themselves anew as a plain user, and
     // our pipe would be lost.
     '--do-not-de-elevate',
+    '--edge-skip-compat-layer-relaunch',
     '--no-first-run',
     '--no-default-browser-check',
     '--no-pings',
