@@ -57,6 +57,17 @@ test('the window’s page works with the application, and nothing is left when i
   await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
 });
 
+test('the application ends, though it still waits for a file that nobody gives it', async () => {
+  const main = await application.startForTools();
+  await vi.waitFor(() => application.run('qk.invoke("settings:load", "language")'), soon);
+  const silent = join(application.userDataDir, 'silent');
+  execFileSync('mkfifo', [silent]); // As on a share that is gone, opening it has no end.
+  await application.run(`qk.invoke('fs:readFileBase64', ${JSON.stringify(silent)}), 0`);
+  main.kill('SIGTERM');
+  await exitOf(main);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+});
+
 test('a second start leaves the stage to the first', async () => {
   const first = application.start();
   await vi.waitFor(() => expect(application.log('daemon-debug.log')).toContain('daemon is ready'), soon);

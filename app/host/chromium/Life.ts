@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { answerWithin } from '../../shared/timeLimit.ts';
 import type { DesktopParts } from '../desktop/index.ts';
 import type { ApplicationLife, Unsubscribe } from '../index.ts';
@@ -5,6 +6,9 @@ import { Listeners } from '../Listeners.ts';
 
 /** Longer than a browser gets that does not end by itself. */
 const END_LIMIT_MS = 4000;
+
+/** For what is still being written. */
+const FILES_LIMIT_MS = 2000;
 
 /** From the start of the application to its end. */
 export class Life implements ApplicationLife {
@@ -62,6 +66,16 @@ export class Life implements ApplicationLife {
     this.desktop.quitting();
     this.#ended ??= answerWithin(END_LIMIT_MS, this.endAll());
     await this.#ended.catch(() => undefined); // There is nothing left to do about it.
+    if (!(await areFilesDone())) process.kill(process.pid, 'SIGKILL');
     process.exit(code);
   }
+}
+
+/** Node.js ends only after each file operation that it has begun. On a share that doesn't answer, one has no end. */
+async function areFilesDone(): Promise<boolean> {
+  for (let waited = 0; waited < FILES_LIMIT_MS; waited += 50) {
+    if (!process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq'))) return true;
+    await pause(50);
+  }
+  return false;
 }
