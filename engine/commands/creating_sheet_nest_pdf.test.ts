@@ -126,33 +126,27 @@ test('stamps, comments and fields lie on the page as they print', async () => {
 const HALF = '/ExtGState<</Half<</ca .5>>>>';
 const SHADING =
   '<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/C1[1 0 0]/N 1>>>>';
+const SQUARE = 'BT /Signs 60 Tf (n) Tj ET';
+const RED = '1 0 0 rg 0 0 50 50 re f';
 const BLACK = [0, 0, 0, 100];
 
 test.each([
-  ['where all covers', '0 g 0 0 50 50 re f', '', BLACK],
-  ['beside what is half there', '0 g 0 0 50 50 re f /Half gs 1 0 0 rg 0 0 9 9 re f', HALF, BLACK],
+  ['where all covers', `0 g ${SQUARE}`, '', BLACK],
+  ['beside what is half there', `0 0 0 1 k ${SQUARE} /Half gs 1 0 0 rg 0 0 9 9 re f`, HALF, BLACK],
   [
-    'beside a pattern that is half there',
-    '0 0 0 1 k 0 0 50 50 re f /Pattern cs /P scn 0 0 9 9 re f',
+    'beside a pattern that is half there, and without a colour',
+    `${SQUARE} /Pattern cs /P scn 0 0 9 9 re f`,
     `/Pattern<</P<</PatternType 2/Shading ${SHADING}/ExtGState<</ca .5>>>>>>`,
     BLACK,
   ],
-  [
-    'in text that has no colour',
-    'BT /F 60 Tf (n) Tj ET /Half gs 1 0 0 rg 0 0 9 9 re f',
-    `${HALF}/Font<</F<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>`,
-    BLACK,
-  ],
   // Other pages are blended in the colours that they ask for.
-  ['not in other colours', '1 0 0 rg 0 0 50 50 re f /Half gs 0 0 1 rg 0 0 50 50 re f', HALF, [60, 100, 15, 4]],
-  [
-    'not where it lightens',
-    '1 0 0 rg 0 0 50 50 re f /S gs 0 g 0 0 50 50 re f',
-    '/ExtGState<</S<</BM/Screen>>>>',
-    [0, 100, 100, 0],
-  ],
-])('black is one ink on a page that calls itself a group of RGB: %s', async (_, content, resources, inks) => {
+  ['not in other colours', `${RED} /Half gs 0 0 1 rg /Text Do`, HALF, [60, 100, 15, 4]],
+  ['not where it lightens', `${RED} /Light gs 0 g ${SQUARE}`, '/ExtGState<</Light<</BM/Screen>>>>', [0, 100, 100, 0]],
+])('black text is one ink on a page that calls itself a group of RGB: %s', async (_, content, more, inks) => {
   const source = new SmallPdf();
+  const font = '/Font<</Signs<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>>>';
+  const text = source.stream(`/Subtype/Form/BBox[0 0 50 50]/Resources<<${font}>>`, SQUARE);
+  const resources = `${font}/XObject<</Text ${text}>>${more}`;
   source.page({ size: [50, 50], content, resources, more: '/Group<</S/Transparency/CS/DeviceRGB>>' });
   writeFileSync(join(folder, 'office.pdf'), source.bytes());
   const pdf = await makeSheet({ items: [{ folder, file: 'office.pdf', x: 0, y: 0, w: 100, h: 80 }] });

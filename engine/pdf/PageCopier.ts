@@ -1,4 +1,3 @@
-import { blendingOf, type Drawable } from './blending.ts';
 import { latin1 } from './bytes.ts';
 import { type CutContent, CutLineFinder } from './CutLineFinder.ts';
 import type { CutLine } from './cutLines.ts';
@@ -6,6 +5,7 @@ import { type Drawing, inMatrix } from './drawing.ts';
 import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
 import { ObjectCopier } from './ObjectCopier.ts';
+import { PageBlending } from './PageBlending.ts';
 import type { PdfWriter } from './PdfWriter.ts';
 import { readContent } from './pageContent.ts';
 import { loadPrintedPage } from './printedPage.ts';
@@ -49,7 +49,7 @@ export class PageCopier {
   readonly #cutLines: CutLineFinder | undefined;
   readonly #objects: ObjectCopier;
   readonly #isWhole: boolean;
-  readonly #drawable = new Map<number, Drawable>();
+  readonly #blending = new PageBlending();
 
   constructor(writer: PdfWriter, source: mupdf.PDFDocument, rules: CopyingPages) {
     const { layers, cutLineNames, rgbProfile, isWhole = false } = rules;
@@ -126,7 +126,7 @@ export class PageCopier {
 
   /** A page is blended by itself, before it meets what lies below it on the sheet. */
   #transparencyGroup(page: mupdf.PDFObject): PdfDictionary | undefined {
-    const blending = blendingOf(page, this.#drawable);
+    const blending = this.#blending.of(page);
     if (!blending) return undefined;
     const { space, isKnockout } = blending;
     return {

@@ -34,39 +34,24 @@ export function resourceNamed(resources: mupdf.PDFObject, kind: string, name: Pd
   return resources.isDictionary() ? resources.get(kind, typeof name === 'string' ? name.slice(1) : '') : resources;
 }
 
-export interface Drawn {
-  /** Of a page, which may be divided, or of a form. */
-  content: mupdf.PDFObject;
-  /** What the content names. Some forms have none and take the page's. */
-  resources: mupdf.PDFObject;
-}
-
-/** A page and, each once, all forms and patterns that it may draw, on request also those that only mask others. */
-export function* drawnWithin(page: mupdf.PDFObject, { masks = false } = {}): Generator<Drawn, void> {
+/** What a page's content names, and that of every form and pattern that it may draw; on request, of masks as well. */
+export function* resourcesWithin(page: mupdf.PDFObject, { masks = false } = {}): Generator<mupdf.PDFObject, void> {
   const seen = new Set<number>();
-  const found: Drawn[] = [{ content: page.get('Contents'), resources: page.getInheritable('Resources') }];
-  for (const drawn of found) {
-    yield drawn;
-    const { resources } = drawn;
+  const found = [page.getInheritable('Resources')];
+  for (const resources of found) {
     if (!resources.isDictionary()) continue;
+    yield resources;
     const drawings = [
       ...entriesOf(resources.get('XObject')).filter(isForm),
       ...entriesOf(resources.get('Pattern')).filter(isTile),
       ...(masks ? entriesOf(resources.get('ExtGState')).map((state) => state.get('SMask', 'G')) : []),
     ];
-    for (const content of drawings) {
-      if (!content.isStream() || seen.has(content.asIndirect())) continue;
-      seen.add(content.asIndirect());
-      found.push({ content, resources: content.get('Resources') });
+    for (const drawing of drawings) {
+      if (!drawing.isStream() || seen.has(drawing.asIndirect())) continue;
+      seen.add(drawing.asIndirect());
+      found.push(drawing.get('Resources'));
     }
   }
-}
-
-export function* resourcesWithin(
-  page: mupdf.PDFObject,
-  options?: { masks: boolean },
-): Generator<mupdf.PDFObject, void> {
-  for (const { resources } of drawnWithin(page, options)) if (resources.isDictionary()) yield resources;
 }
 
 /** Of an array or a dictionary; nothing else has any, and null is none. */
