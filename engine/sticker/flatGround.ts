@@ -2,7 +2,7 @@ import { flood } from './flood.ts';
 import type { Picture } from './readPicture.ts';
 
 /** Of 255, in each of the three colours: what a JPEG file makes of a flat area, and near an edge. */
-const NOISE = 6;
+const NOISE = 12;
 const NOISE_AT_EDGES = 20;
 /** A shadow ends softly, a printed area does not: so far two neighbouring pixels of it differ at most. */
 const SOFT = 6;
@@ -10,9 +10,11 @@ const SOFT = 6;
 const SAME_TINT = 10;
 /** Of the picture's border. The rest of it may be a subject that is cut tightly. */
 const LEAST_SHARE = 0.75;
-
-/** From here on a colour counts as white, which leaves no ink. */
-const WHITE = 240;
+/** A thin line around a photograph is no ground: so much of the border has the colour this far inside, too. */
+const LEAST_SHARE_INSIDE = 0.5;
+const INSIDE = 0.015;
+/** From here on a colour counts as white paper. */
+const WHITE = 225;
 
 /**
  * Tells the pixels of the ground around a drawing or a product, when all of it has one colour; nothing of other
@@ -23,7 +25,7 @@ export function flatGround(
   mayBeShadow: (at: number) => boolean,
 ): ((at: number) => boolean) | undefined {
   const { pixels, width, height } = picture;
-  const border = borderOf(picture);
+  const border = borderOf(picture, 0);
   const ground = [0, 1, 2].map((channel) => {
     const values = border.map((at) => pixels[at * 4 + channel]!).sort((one, other) => one - other);
     return values[values.length >> 1]!;
@@ -32,10 +34,12 @@ export function flatGround(
     Math.abs(pixels[at * 4]! - ground[0]) <= most &&
     Math.abs(pixels[at * 4 + 1]! - ground[1]) <= most &&
     Math.abs(pixels[at * 4 + 2]! - ground[2]) <= most;
+  const isFlat = (at: number) => isGround(at, NOISE);
   const corners = [0, width - 1, width * (height - 1), width * height - 1];
-  if (!corners.every((at) => isGround(at, NOISE))) return undefined;
-  const free = border.filter((at) => isGround(at, NOISE));
-  if (free.length < border.length * LEAST_SHARE) return undefined;
+  const free = border.filter(isFlat);
+  const inside = borderOf(picture, Math.ceil(INSIDE * Math.min(width, height)));
+  if (!corners.every(isFlat) || free.length < border.length * LEAST_SHARE) return undefined;
+  if (inside.filter(isFlat).length < inside.length * LEAST_SHARE_INSIDE) return undefined;
 
   const brightness = Math.max(1, ground[0] + ground[1] + ground[2]);
   const isShadow = (at: number, from: number) => {
@@ -53,9 +57,10 @@ export function flatGround(
   return (at) => around[at] === 1 || (!isWhite && isGround(at, NOISE_AT_EDGES));
 }
 
-function borderOf({ width, height }: Picture): number[] {
+function borderOf({ width, height }: Picture, depth: number): number[] {
+  const [right, bottom] = [width - 1 - depth, height - 1 - depth];
   const border: number[] = [];
-  for (let x = 0; x < width; x++) border.push(x, width * (height - 1) + x);
-  for (let y = 1; y < height - 1; y++) border.push(y * width, y * width + width - 1);
+  for (let x = depth; x <= right; x++) border.push(width * depth + x, width * bottom + x);
+  for (let y = depth + 1; y < bottom; y++) border.push(width * y + depth, width * y + right);
   return border;
 }

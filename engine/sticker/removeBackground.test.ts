@@ -37,6 +37,11 @@ test.each([
     `<path d="M0 0h100v60h-100z" fill="#7bd"/><path d="M0 60h100v40h-100z" fill="#685"/>${disc}${ring}`,
     'yes no no no no',
   ],
+  [
+    'a photograph in a thin frame',
+    `<path d="M0 0h100v100h-100z" fill="#111"/><path d="M.5 .5h99v99h-99z" fill="#7bd"/>${disc}${ring}`,
+    'yes no no no no',
+  ],
 ])('of %s, the background goes and the print stays', async (_, drawing, left) => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100" width="400" height="400">${drawing}</svg>`;
   const picture = { pixels: await sharp(Buffer.from(svg)).ensureAlpha().raw().toBuffer(), width: 400, height: 400 };
