@@ -52,9 +52,11 @@ export function flatGround(
     return share <= 1 && mayBeShadow(at);
   };
   const around = flood(picture, free, (at, from) => isGround(at, NOISE_AT_EDGES) || isShadow(at, from));
-  // A white face belongs to its drawing; a coloured ground also shows within letters and handles.
-  const isWhite = ground.every((value) => value >= WHITE);
-  return (at) => around[at] === 1 || (!isWhite && isGround(at, NOISE_AT_EDGES));
+  // A white face belongs to its drawing, and white edges show on no paper.
+  if (ground.every((value) => value >= WHITE)) return (at) => around[at] === 1;
+  // A coloured ground also shows within letters and handles, and mixes with the pixels beside it.
+  const hasColor = (at: number) => around[at] === 1 || isGround(at, NOISE_AT_EDGES);
+  return (at) => hasColor(at) || hasColor(at - 1) || hasColor(at + 1) || hasColor(at - width) || hasColor(at + width);
 }
 
 function borderOf({ width, height }: Picture, depth: number): number[] {
