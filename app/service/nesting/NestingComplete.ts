@@ -15,7 +15,7 @@ import { workFolderPath } from '../settings/workFolders.ts';
 import { sendOnItsWay } from './acceptedSheets.ts';
 import { countParts, describeParts } from './confirmedParts.ts';
 import { FailureToTell } from './FailureToTell.ts';
-import { LateDeliveries } from './LateDeliveries.ts';
+import { tellWhenLate } from './lateDeliveries.ts';
 import { outputBase } from './outputNames.ts';
 import { CONFIRMATION, queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
 import { claimDelivery, deliver, type SheetDelivery, withdraw } from './sheetDelivery.ts';
@@ -45,9 +45,6 @@ export class NestingComplete
 {
   /** Jobs whose sheets lie in the output folder. */
   readonly #delivered = new Set<string>();
-  readonly #late = new LateDeliveries((trouble) => {
-    this.mediator.notification('TroubleChanged', { spot: 'output', trouble });
-  });
 
   override async start(): Promise<void> {
     const begun: Promise<void>[] = [];
@@ -93,7 +90,7 @@ export class NestingComplete
 
   async #deliver(confirmation: NestingConfirmation, workFolder: string, run: string): Promise<Confirmed> {
     const folder = await outputBase(workFolder, confirmation.productType);
-    const delivery = await this.#late.watch(folder, claimDelivery(confirmation, workFolder));
+    const delivery = await tellWhenLate(this.mediator, folder, claimDelivery(confirmation, workFolder));
     const confirmed = { confirmation, delivery, since: new Date().toISOString() };
     await this.#copy(delivery, run, () => replaceFile(join(run, CONFIRMATION), JSON.stringify(confirmed)));
     return confirmed;
@@ -103,7 +100,7 @@ export class NestingComplete
   async #copy(delivery: SheetDelivery, run: string, prepare = async () => {}): Promise<void> {
     try {
       await prepare();
-      await this.#late.watch(delivery.folder, deliver(delivery));
+      await tellWhenLate(this.mediator, delivery.folder, deliver(delivery));
     } catch (error) {
       await rm(join(run, CONFIRMATION), { force: true });
       await withdraw(delivery);

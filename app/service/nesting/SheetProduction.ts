@@ -15,6 +15,7 @@ import type { AcceptedSheet } from '../database/SheetDBService.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { runEngine } from '../engine/runEngine.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
+import { tellWhenLate } from './lateDeliveries.ts';
 import { withPartNames } from './pdfFailure.ts';
 import { writeToDisk } from './sheetDelivery.ts';
 
@@ -69,18 +70,12 @@ export class SheetProduction extends Service implements Responds<'DatabaseOpened
   /** The PDF is made elsewhere: other programs may watch the output folder. */
   async #deliver({ processId, sheet }: AcceptedSheet, made: string): Promise<string> {
     const { outputDir } = sheet;
-    await mkdir(outputDir, { recursive: true });
-    const part = join(outputDir, `incoming.${processId}.part`);
+    await tellWhenLate(this.mediator, outputDir, mkdir(outputDir, { recursive: true }));
     const wasMade = await fileExists(made);
     if (!wasMade)
       await runEngine({ payload: sheetPdfCommand(sheet, made), label: 'SheetPDF', timeout: ENGINE_LIMIT_MS });
-    let name = wasMade ? await findCopy(made, outputDir, /^\d+\.pdf$/) : undefined;
-    if (name) await rm(part, { force: true });
-    else name = await copyBeside(made, outputDir, await nextSheetNames(outputDir), part);
-    const path = join(outputDir, name);
-    // The sheet is out: not every drive can do this, and a program that watches the folder may have taken the file.
-    await writeToDisk(path).catch(() => {});
-    return path;
+    const part = join(outputDir, `incoming.${processId}.part`);
+    return tellWhenLate(this.mediator, outputDir, copyInto(outputDir, made, { part, mayBeThere: wasMade }));
   }
 
   #refreshList(): void {
@@ -92,6 +87,21 @@ export class SheetProduction extends Service implements Responds<'DatabaseOpened
     if (!jobs) throw new Error('The sheet database is not there');
     return jobs;
   }
+}
+
+/** Under the next number; an application that was ended may have copied it already. */
+async function copyInto(
+  outputDir: string,
+  made: string,
+  { part, mayBeThere }: { part: string; mayBeThere: boolean },
+): Promise<string> {
+  let name = mayBeThere ? await findCopy(made, outputDir, /^\d+\.pdf$/) : undefined;
+  if (name) await rm(part, { force: true });
+  else name = await copyBeside(made, outputDir, await nextSheetNames(outputDir), part);
+  const path = join(outputDir, name);
+  // The sheet is out: not every drive can do this, and a program that watches the folder may have taken the file.
+  await writeToDisk(path).catch(() => {});
+  return path;
 }
 
 /** The PDF is there: a list that misses it is no reason to have it made again. */
