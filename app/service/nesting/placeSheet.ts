@@ -42,11 +42,15 @@ export async function placeSheet(
   await makeFuller(job, packInThreads);
 
   const placed = job.groupResults.flatMap(({ placement }) => placement.polygons);
+  const leftOver = remainingItems(items, placed).map(({ uuid, fileName, quantity }) => {
+    return { uuid, fileName, copies: quantity, isTooLarge: tooLarge.some((item) => item.uuid === uuid) };
+  });
+  for (const { uuid, copies, isTooLarge } of leftOver) {
+    job.logger.log(`${copies} copies of ${uuid} left out: ${isTooLarge ? 'larger than the sheet' : 'no room'}`);
+  }
   return {
     groupResults: job.groupResults,
-    leftOver: remainingItems(items, placed).map(({ uuid, fileName, quantity }) => {
-      return { uuid, fileName, copies: quantity, isTooLarge: tooLarge.some((item) => item.uuid === uuid) };
-    }),
+    leftOver,
     finalSvg: generateCombinedSvg(job),
     nestingYield: nestingYield(job),
   };

@@ -9,6 +9,8 @@ const WATCH_MS = 1000;
 
 /** The browser writes its cookies to the disk twice a minute, and at once when this many have changed. */
 const CHANGES_THAT_ARE_WRITTEN = 512;
+/** No site's: they only make the browser write. */
+const isOwn = ({ domain }: Cookie) => /^flush-\d+\.invalid$/.test(domain);
 
 /** What a session needs of the pages that use it. */
 export interface SessionPage {
@@ -156,7 +158,7 @@ export class ChromiumSession implements HostSession {
   async #readAll(): Promise<readonly Cookie[]> {
     const { cookies } = await this.#ask((target) => target.send('Network.getAllCookies'));
     const before = this.#known;
-    const now = cookies.map(fromBrowser);
+    const now = cookies.map(fromBrowser).filter((cookie) => !isOwn(cookie));
     this.#known = now;
     if (before) for (const { cookie, removed } of changesBetween(before, now)) this.#changed.emit(cookie, removed);
     return now;

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Cookie } from '../../index.ts';
+import type { Target } from '../protocol/Connection.ts';
+import { ChromiumSession } from './ChromiumSession.ts';
 import { changesBetween, cookieFromHeader } from './cookies.ts';
 
 const plain = { url: 'https://shop.example/a', name: 'a', value: '1', secure: false, httpOnly: false };
@@ -29,4 +31,21 @@ test('cookies that came, changed and went since the last reading', () => {
     ['changed', '2', false],
     ['new', '1', false],
   ]);
+});
+
+test('cookies that only make the browser write are no cookies of anybody', async () => {
+  const stored: { name: string; domain: string }[] = [{ name: 'login', domain: 'shop.example' }];
+  const send = async (method: string, { cookies = [] }: { cookies?: { name: string; url: string }[] } = {}) => {
+    stored.push(...cookies.map(({ name, url }) => ({ name, domain: new URL(url).hostname })));
+    return method === 'Network.getAllCookies' ? { cookies: stored } : {};
+  };
+  const keeper = { send } as unknown as Target;
+  const session = new ChromiumSession(undefined, '', {
+    openKeeper: async () => keeper,
+    endBrowser: async () => undefined,
+    log: () => undefined,
+  });
+  await session.flush();
+  expect(stored.length).toBeGreaterThan(1);
+  expect((await session.cookies()).map(({ name }) => name)).toEqual(['login']);
 });
