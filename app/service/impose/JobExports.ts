@@ -1,6 +1,6 @@
 import type { ExportAnswer, ExportFailure } from '../../shared/channels/impose.ts';
 import type { ExportMode, ImposeJob } from '../../shared/impose/imposeJobs.ts';
-import { outputFileName } from '../../shared/impose/outputNames.ts';
+import { copyName, outputFileName } from '../../shared/impose/outputNames.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
 import { needsChoice } from '../../shared/impose/warnings.ts';
 import { SerialQueue } from '../../shared/serial.ts';
@@ -115,7 +115,7 @@ export class JobExports {
     }
     return {
       folder,
-      name: isCopy ? job.fileName : outputFileName(preset?.output.namePattern, job.fileName, preset?.name),
+      name: isCopy ? copyName(job.fileName) : outputFileName(preset?.output.namePattern, job.fileName, preset?.name),
     };
   }
 

@@ -10,7 +10,7 @@ import {
   sameDuplicateScope,
 } from './autoRules.ts';
 import { originalFitsPreset, presetSizeMismatch } from './bookSizes.ts';
-import { outputFileName } from './outputNames.ts';
+import { copyName, outputFileName } from './outputNames.ts';
 import { defaultPresets } from './preset.ts';
 import { needsAck, needsChoice, warningLevel } from './warnings.ts';
 
@@ -36,6 +36,8 @@ test('Imposed files are called as the preset says, by names that every system ta
     ['{name}', '책'.repeat(100), `${'책'.repeat(process.platform === 'win32' ? 100 : 60)}.pdf`],
   ];
   for (const [pattern, source, name] of cases) expect(outputFileName(pattern, source, 'A4', day)).toBe(name);
+  const own = [long, `${long}${long.slice(0, 51)}`].map((name) => `${name}.PDF`);
+  expect(own.map(copyName)).toEqual([own[0], `${own[1]!.slice(0, 236)}.pdf`]);
 });
 
 test('What has to be confirmed follows from the warning, or from its code', () => {

@@ -1,11 +1,13 @@
 /** Names of imposed files, as the preset's pattern says. */
 
-import { cutText } from '../intake/cleanNames.ts';
+import { cutText, nameLength } from '../intake/cleanNames.ts';
 
 /** They all stand for the name of the book's own file. */
 export const NAME_TOKENS = ['{원래 이름}', '{원래이름}', '{name}', '{元の名前}'] as const;
 export const BAD_CHARS = /[<>:"/\\|?*\u0000-\u001f]/g;
 const LONGEST_NAME = 180;
+/** Of the 255 that systems store, the rest is for a number and for what an unfinished copy is called. */
+const LONGEST_COPY_NAME = 240;
 
 export function outputFileName(
   pattern: string | null | undefined,
@@ -25,6 +27,12 @@ export function outputFileName(
       .replace(/[. ]+$/, '')
       .trim() || stem.replace(BAD_CHARS, '_');
   return `${cutText(name, { length: LONGEST_NAME })}.pdf`;
+}
+
+/** A single sheet keeps its name, unless no copy of it could be made. */
+export function copyName(fileName: string): string {
+  const length = LONGEST_COPY_NAME - '.pdf'.length;
+  return nameLength(fileName) > LONGEST_COPY_NAME ? `${cutText(withoutPdf(fileName), { length })}.pdf` : fileName;
 }
 
 export function withoutPdf(name: string): string {

@@ -4,6 +4,7 @@ import type { ImposePreviewResult } from '../../../../../shared/impose/imposeJob
 import type { ImposePreset } from '../../../../../shared/impose/preset.ts';
 import { validatePreset } from '../../../../../shared/impose/presetErrors.ts';
 import { warningLevel } from '../../../../../shared/impose/warnings.ts';
+import { TimeLimitExceeded } from '../../../../../shared/timeLimit.ts';
 import { t } from '../../../../i18nRenderer.ts';
 import { withPdf } from '../../../../pdf/openPdf.ts';
 import { build, html, type Markup } from '../../../../widgets/markup.ts';
@@ -106,6 +107,8 @@ export class PresetSample {
       });
     } catch (error) {
       console.warn('[Impose] The sample could not be drawn:', error);
+      const isEndless = error instanceof TimeLimitExceeded && isLatest();
+      if (isEndless) this.#show(html`${notes}<p class="warn-text">${t('impose.preview.endless')}</p>`);
     }
   }
 
