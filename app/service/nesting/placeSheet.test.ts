@@ -53,8 +53,12 @@ it('places everything else when a part is larger than the sheet of 600 × 400 mm
   expect((await place([part('half', 400, 300, 3)])).leftOver).toEqual([['half', 2, false]]);
 });
 
-it('fills the sheet, also when a slip of the finger asks for a billion copies', async () => {
-  const { placed, leftOver } = await place([part('slip', 280, 180, 1e9), part('other', 15, 15)]);
-  expect(placed.sort()).toEqual(['other', 'slip', 'slip', 'slip', 'slip']);
-  expect(leftOver).toEqual([['slip', 1e9 - 4, false]]);
+it('places the other parts, and fills the sheet, when a slip of the finger asks for a billion copies of one', async () => {
+  const { placed, leftOver } = await place([
+    part('slip', 280, 190, 1e9),
+    part('other', 280, 180, 2),
+    part('single', 15, 15),
+  ]);
+  expect(placed.sort()).toEqual(['other', 'other', 'single', 'slip', 'slip']);
+  expect(leftOver).toEqual([['slip', 1e9 - 2, false]]);
 });

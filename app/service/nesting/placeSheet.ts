@@ -1,6 +1,6 @@
 import { polygonArea } from '../../shared/geometry/polygon.ts';
 import type { RotationTrial } from '../../shared/mediator/events.ts';
-import type { NestItem } from '../../shared/nest/groupedItems.ts';
+import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
 import type { LeftOverPart } from '../../shared/nest/nestingResult.ts';
 import { readWhenFree } from '../base/files.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
@@ -64,18 +64,28 @@ function withoutItems(order: JobOrder, items: readonly NestItem[]): JobOrder {
   return { ...order, groupedItems: Object.fromEntries(groups), groupKeys: groups.map(([key]) => key) };
 }
 
-/** Each copy costs time and memory, also those for which the empty sheet has no area: a typing error can ask for millions. */
+/** A part that fills so many sheets alone lets the others of the job go first: they would wait for all of these. */
+const ENDLESS_SHEETS = 100;
+
+/**
+ * Each copy costs time and memory, also those for which the empty sheet has no area: a slip of the finger can ask for
+ * millions.
+ */
 async function withoutSurplus(order: JobOrder, job: PlacementJob): Promise<JobOrder> {
   const sheetArea = order.config.sheetWidth * order.config.sheetHeight;
-  const withRoom = async (item: NestItem): Promise<NestItem> => {
-    const outline = await readOutline(job, item).catch(() => []); // The placers tell what is wrong with it.
-    const mostOnSheet = Math.ceil(sheetArea / Math.abs(polygonArea(outline)));
-    return { ...item, quantity: Math.min(item.quantity, mostOnSheet) };
-  };
-  const groups = Object.entries(order.groupedItems).map(
-    async ([key, items]) => [key, await Promise.all(items.map(withRoom))] as const,
-  );
-  return { ...order, groupedItems: Object.fromEntries(await Promise.all(groups)) };
+  const groupedItems: GroupedItems = {};
+  const endless: string[] = [];
+  for (const key of order.groupKeys) {
+    groupedItems[key] = [];
+    for (const item of order.groupedItems[key] ?? []) {
+      const outline = await readOutline(job, item).catch(() => []); // The placers tell what is wrong with it.
+      const mostOnSheet = Math.ceil(sheetArea / Math.abs(polygonArea(outline)));
+      groupedItems[key].push({ ...item, quantity: Math.min(item.quantity, mostOnSheet) });
+      if (item.quantity > ENDLESS_SHEETS * mostOnSheet) endless.push(key);
+    }
+  }
+  const groupKeys = [...order.groupKeys.filter((key) => !endless.includes(key)), ...endless];
+  return { ...order, groupedItems, groupKeys };
 }
 
 /** Tries rotations on the job's first group. */

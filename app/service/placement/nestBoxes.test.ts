@@ -121,7 +121,12 @@ test('of a million copies only those are made that the wanted sheets hold, as if
   const single = sizes.flatMap(({ copies = 1, ...box }) =>
     Array.from({ length: Math.min(copies, 300) }, (_, index) => ({ ...box, id: copyId(box.id, index + 1, copies) })),
   );
-  expect(pages).toEqual(nestBoxes(single, 1250, 2400, { mostSheets: 2 }).pages);
+  const inOrder = { mostSheets: 2, sort: false };
+  const [poster, card, leaflet, flyer] = ['poster', 'card', 'leaflet', 'flyer'].map((name) =>
+    single.filter(({ id }) => id.startsWith(name)),
+  );
+  // The flyers would take both sheets: so they come last.
+  expect(pages).toEqual(nestBoxes([...poster!, ...leaflet!, ...card!, ...flyer!], 1250, 2400, inOrder).pages);
   const placed = pages.flat().filter(({ id }) => id.startsWith('flyer')).length;
   expect(unplaced.map(({ id, copies }) => [id, copies])).toContainEqual(['flyer', 1_000_000 - placed]);
   expect(stats.totalBoxes).toBe(1_000_302);

@@ -43,7 +43,12 @@ export function nestBoxes(
   const unplaced: SheetBox[] = boxes.filter(tooLarge).map((box) => ({ ...box, reason: 'too_large' }));
   const fitting = boxes.filter((box) => !tooLarge(box));
   if (sort) fitting.sort((a, b) => Math.max(b.w, b.h) - Math.max(a.w, a.h));
-  const waiting = new WaitingBoxes(fitting, (width + padding) * (height + padding), padding);
+  const mostOnSheet = ({ w, h }: SheetBox) =>
+    Math.ceil(((width + padding) * (height + padding)) / ((w + padding) * (h + padding)));
+  // A box that fills all wanted sheets alone would leave none of them to the others.
+  const isEndless = (box: SheetBox) => (box.copies ?? 1) > Math.min(mostCopies, mostSheets * mostOnSheet(box));
+  fitting.sort((a, b) => Number(isEndless(a)) - Number(isEndless(b)));
+  const waiting = new WaitingBoxes(fitting, mostOnSheet);
 
   const pages: PlacedSheetBox[][] = [];
   let placedCount = 0;
@@ -95,7 +100,7 @@ class WaitingBoxes {
   /** Copies by the place of their box. */
   readonly #left: number[];
 
-  constructor(boxes: readonly SheetBox[], sheetArea: number, padding: number) {
+  constructor(boxes: readonly SheetBox[], mostOnSheet: (box: SheetBox) => number) {
     this.#boxes = boxes;
     this.#left = boxes.map(({ copies = 1 }) => copies);
     const places = new Map<string, number[]>();
@@ -105,9 +110,7 @@ class WaitingBoxes {
       else places.set(`${w} ${h}`, [place]);
     }
     this.#stocks = Array.from(places.values(), (alike) => {
-      const { w, h } = boxes[alike[0]!]!;
-      const mostOnSheet = Math.ceil(sheetArea / ((w + padding) * (h + padding)));
-      return { mostOnSheet, offered: [], later: copiesAt(alike, boxes) };
+      return { mostOnSheet: mostOnSheet(boxes[alike[0]!]!), offered: [], later: copiesAt(alike, boxes) };
     });
   }
 
