@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { JobRow, QueuedList, SheetJobRow } from '../../shared/jobs.ts';
 import { config } from '../../shared/mediator/Config.ts';
+import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
@@ -77,6 +78,13 @@ describe('lists of waiting parts', () => {
     });
     expect(rows.find((row) => row.job_id === 'ready')).toMatchObject({ qty: 1, origin: 'local', order: null });
     expect(rows.map((row) => row._createdAt)).toEqual(rows.map((row) => row._createdAt).sort((a, b) => b - a));
+  });
+
+  it('tells what was ordered, within reason, and what was typed since', async () => {
+    job('hotfolderSticker', 'order', 'original.pdf');
+    const ticket = { original_name: 'cat.pdf', origin: 'web', qty: 1e9, typed_qty: 7 };
+    writeFileSync(join(userDataDir, 'hotfolderSticker/queued/order/ticket.json'), JSON.stringify(ticket));
+    expect(await startInit.getStickerQueuedThumb()).toMatchObject([{ qty: MOST_COPIES, typed_qty: 7 }]);
   });
 
   it('shows sticker parts at once, and images that failed before they got a PDF', async () => {
