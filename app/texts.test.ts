@@ -57,9 +57,9 @@ it('has every text that the code and the pages ask for', () => {
       [...readFileSync(join(app, file), 'utf8').matchAll(key)]
         .map(([, call, callEnd, literal, literalEnd]) => ({
           text: call ?? literal ?? '',
-          isBeginning: (callEnd ?? literalEnd) === '${',
+          end: callEnd ?? literalEnd,
         }))
-        .filter(({ text, isBeginning }) => !isFileOrHost(text) && !isKnown(text, isBeginning))
+        .filter(({ text, end }) => !isFileOrHost(text) && !isKnown(text, end === '${' || text.endsWith('.')))
         .map(({ text }) => `${file}: ${text}`),
     );
   expect(missing).toEqual([]);

@@ -1,6 +1,14 @@
-import { getCurrentLanguage, initI18n, changeLanguage as switchLanguage, t } from '../shared/i18n/i18n.ts';
+import {
+  getCurrentLanguage,
+  initI18n,
+  changeLanguage as switchLanguage,
+  type TextKey,
+  t,
+  textOfCode,
+} from '../shared/i18n/i18n.ts';
 
-export { getCurrentLanguage, t };
+export type { KeyPart, TextKey } from '../shared/i18n/i18n.ts';
+export { getCurrentLanguage, t, textOfCode };
 
 const LANGUAGES = ['ko', 'en', 'ja'];
 let ready = false;
@@ -36,7 +44,7 @@ export function systemLanguage(): string {
 export function translateStaticDOM(): void {
   for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]')) {
     const { i18n: key = '', i18nCount: count } = element.dataset;
-    const text = t(key, count === undefined ? undefined : { count: Number(count) });
+    const text = t(key as TextKey, count === undefined ? undefined : { count: Number(count) });
     const attributes = element.dataset['i18nAttr'];
     if (!attributes) element.textContent = text;
     else for (const attribute of attributes.split(' ')) element.setAttribute(attribute, text);

@@ -1,6 +1,6 @@
-import { t } from './i18n/i18n.ts';
+import { type TextKey, t } from './i18n/i18n.ts';
 
-const KEYS = new Map([
+const KEYS = new Map<string, TextKey>([
   ['ERR_NO_PDF', 'thumb.failNoPdf'],
   ['ERR_PDF_DAMAGED', 'thumb.failPdfDamaged'],
   ['ERR_PDF_INCOMPLETE', 'thumb.failPdfIncomplete'],
@@ -39,7 +39,7 @@ const RUN_FAULT = 'PDF→SVG 변환 실패: ';
 
 /** What the system says of a folder, as Node.js words it: "ENOSPC: no space left on device, copyfile '…' -> '…'". */
 const FOLDER_FAULT = /^([A-Z]+): [^,]+, \w+ '/;
-const FOLDER_KEYS = new Map([
+const FOLDER_KEYS = new Map<string, TextKey>([
   ['ENOSPC', 'folderFault.full'],
   ['EDQUOT', 'folderFault.full'],
   ['EACCES', 'folderFault.refused'],

@@ -2,6 +2,7 @@ import type { Host, HostPage, HostView, HostWindow } from '../host/index.ts';
 import type { Runtime } from '../service/base/runtime.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import type { LoginAcknowledgement, LoginCompletion } from '../service/link/QKIdentityService.ts';
+import type { TextKey } from '../shared/i18n/i18n.ts';
 import type { IntakeJobSnapshot } from '../shared/intake/intakeJobs.ts';
 import type { ChannelDesk } from './ChannelDesk.ts';
 import type { EngineBridge, OutputProfiles, ServiceLookup, ServiceTable } from './services.ts';
@@ -36,7 +37,7 @@ export interface Stage {
 }
 
 export interface Translation {
-  t(key: string, values?: Readonly<Record<string, unknown>>): string;
+  t(key: TextKey, values?: Readonly<Record<string, unknown>>): string;
   /** "ko", "en" or "ja". */
   currentLanguage(): string;
   changeLanguage(language: string): Promise<void>;

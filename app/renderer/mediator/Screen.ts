@@ -1,5 +1,6 @@
 import type { SettingsKey } from '../../shared/settingsRecords.ts';
 import type { TroubleSpot } from '../../shared/troubles.ts';
+import type { TextKey } from '../i18nRenderer.ts';
 import type { Controllers } from './Controllers.ts';
 import type { HeaderButton } from './controllers/common/MainTopMenuMediator.ts';
 import type { PartList } from './controllers/common/PartList.ts';
@@ -32,7 +33,7 @@ export interface MenuEntry {
   readonly id: string;
   /** Of the icons `ic-…`. */
   readonly icon: string;
-  readonly text: string;
+  readonly text: TextKey;
   /** Names the screen in the records of what is used. */
   readonly feature: string;
   /** Stands below the heading "Stickers", which leads to the first of them. */
@@ -56,7 +57,7 @@ export interface OwnView {
 
 export interface ScreenSettings {
   /** On the header's settings button. */
-  readonly text: string;
+  readonly text: TextKey;
   open(screens: Controllers): unknown;
 }
 
@@ -65,7 +66,7 @@ export interface Guide {
   readonly settings: SettingsKey;
   /** The hot folder when it says nothing else. */
   readonly field?: string;
-  readonly title?: string;
-  readonly sub: string;
+  readonly title?: TextKey;
+  readonly sub: TextKey;
   open(screens: Controllers): unknown;
 }

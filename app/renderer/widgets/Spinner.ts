@@ -1,4 +1,4 @@
-import { t } from '../i18nRenderer.ts';
+import { type TextKey, t } from '../i18nRenderer.ts';
 import { html, type Markup } from './markup.ts';
 import { coverPage } from './pageCover.ts';
 
@@ -41,7 +41,7 @@ export class Spinner {
   }
 
   /** Takes the key of its text, since the language may change meanwhile. A second call counts from 0 again. */
-  show(textKey: string, values?: TextValues): void {
+  show(textKey: TextKey, values?: TextValues): void {
     this.#shown = false; // So the seconds begin anew.
     this.goOn(textKey, values);
     this.#watch();
@@ -51,7 +51,7 @@ export class Spinner {
    * Names the next step of the same work: its seconds go on. Work that was not shown yet begins with it, and does not
    * count as stalled however long it takes.
    */
-  goOn(textKey: string, values?: TextValues): void {
+  goOn(textKey: TextKey, values?: TextValues): void {
     if (!this.#shown) this.#started = performance.now();
     this.#shown = true;
     const write = () => {

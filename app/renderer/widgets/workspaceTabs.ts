@@ -1,8 +1,8 @@
-import { t } from '../i18nRenderer.ts';
+import { type TextKey, t } from '../i18nRenderer.ts';
 import { html, type Markup } from './markup.ts';
 
 /** The tabs of a nesting page's right side, by name and text key; the first is in front. */
-export function workspaceTabs(...tabs: readonly [name: string, key: string][]): Markup {
+export function workspaceTabs(...tabs: readonly [name: string, key: TextKey][]): Markup {
   return html`<div class="workspace-tabs" role="tablist">${tabs.map(
     ([name, key], index) =>
       html`<button type="button" role="tab" class="workspace-tab ${index === 0 && 'active'}" aria-selected="${String(index === 0)}" data-tab="${name}" data-i18n="${key}">${t(key)}</button>`,

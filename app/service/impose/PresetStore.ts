@@ -9,7 +9,7 @@ import {
   type ImposePresets,
   normalizePreset,
 } from '../../shared/impose/preset.ts';
-import { validatePreset } from '../../shared/impose/presetErrors.ts';
+import { type PresetError, validatePreset } from '../../shared/impose/presetErrors.ts';
 import { readRecord } from '../../shared/impose/readValues.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { defaultOutputFolder } from '../base/defaultFolders.ts';
@@ -46,7 +46,7 @@ export class PresetStore {
     return this.#queue.run(async () => {
       const known = await this.#load();
       const { presets, defaultId } = known;
-      const refused = (code: string) => ({ ok: false as const, errors: [{ code }] });
+      const refused = (code: PresetError['code']) => ({ ok: false as const, errors: [{ code }] });
       if (presets.length <= 1) return refused('lastPreset');
       const others = presets.filter((preset) => preset.id !== id);
       if (others.length === presets.length) return refused('notFound');

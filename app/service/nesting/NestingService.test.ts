@@ -111,7 +111,7 @@ it('says at the end that nothing fits, or that parts have no outline yet', async
   writeFileSync(flattenedSvgPath(item), '<svg/>');
   await expect(start({ groupedItems: { A: [item] } })).rejects.toThrow('No part was placed');
   expect(events).toEqual(
-    ['nesting.notPrepared', 'nesting.nothingPlaced'].map((key) => [
+    (['nesting.notPrepared', 'nesting.nothingPlaced'] as const).map((key) => [
       'NestingError',
       expect.objectContaining({ userMessage: t(key) }),
     ]),

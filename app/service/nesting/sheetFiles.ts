@@ -144,7 +144,7 @@ const profileTexts = {
   missing: 'nesting.iccProfileMissing',
   sha_mismatch: 'nesting.iccProfileChanged',
   invalid: 'nesting.iccProfileInvalid',
-};
+} as const;
 
 async function finishedOutput(settings: NestingOptionsRecord, logger: ServiceLogger) {
   const { iccPath, iccSha256, iccDescription } = await requireQkOutputProfile(logger);

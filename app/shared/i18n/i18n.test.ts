@@ -3,14 +3,14 @@ import { changeLanguage, getCurrentLanguage, initI18n, t } from './i18n.ts';
 
 it('translates flat keys, with values as they are and Korean as the last resort', async () => {
   await initI18n('en', {
-    ko: { translation: { 'main.saved': '저장됨', 'main.onlyKorean': '한국어' } },
-    en: { translation: { 'main.saved': 'Saved: {{name}}' } },
+    ko: { translation: { 'impose.export.saved': '저장됨', 'common.close': '한국어' } },
+    en: { translation: { 'impose.export.saved': 'Saved: {{name}}' } },
   });
-  expect(t('main.saved', { name: 'A&B <1>' })).toBe('Saved: A&B <1>');
-  expect(t('main.onlyKorean')).toBe('한국어');
+  expect(t('impose.export.saved', { name: 'A&B <1>' })).toBe('Saved: A&B <1>');
+  expect(t('common.close')).toBe('한국어');
 
   await changeLanguage('ko');
-  expect(t('main.saved')).toBe('저장됨');
+  expect(t('impose.export.saved')).toBe('저장됨');
   await initI18n('en', {});
-  expect([getCurrentLanguage(), t('main.saved', { name: 1 })]).toEqual(['en', 'Saved: 1']);
+  expect([getCurrentLanguage(), t('impose.export.saved', { name: 1 })]).toEqual(['en', 'Saved: 1']);
 });

@@ -1,10 +1,11 @@
+import type { KeyPart } from '../i18n/i18n.ts';
 import { CREEP_GSM_RANGE, CREEP_THICKNESS_RANGE, CREEP_TOTAL_RANGE } from './creep.ts';
 import { numberIn, readRecord, readText } from './readValues.ts';
 
-/** What keeps a preset from being saved. The code has its text. */
+/** What keeps a preset from being saved. */
 export interface PresetError {
   field?: string;
-  code: string;
+  code: KeyPart<'impose.err.'>;
 }
 
 type Range = readonly [lowest: number, highest: number];
@@ -19,10 +20,10 @@ export function validatePreset(raw: unknown): PresetError[] {
   const isFixedGrid = isStack && !cutstack['auto'];
   const { maxPages } = saddle;
   return [
-    ...errorIf(isBlank(given['name']), 'name', 'nameRequired'),
-    ...errorIf(!areIn([sheet['w'], sheet['h']], [50, 3000]), 'sheet', 'sheetSize'),
-    ...errorIf(!isIn(given['sheetMargin'], [0, 100]), 'sheetMargin', 'margin'),
-    ...errorIf(!areIn([trim['w'], trim['h']], [10, 2000]), 'trim', 'trimSize'),
+    ...errorIf(isBlank(given['name']), 'nameRequired', 'name'),
+    ...errorIf(!areIn([sheet['w'], sheet['h']], [50, 3000]), 'sheetSize', 'sheet'),
+    ...errorIf(!isIn(given['sheetMargin'], [0, 100]), 'margin', 'sheetMargin'),
+    ...errorIf(!areIn([trim['w'], trim['h']], [10, 2000]), 'trimSize', 'trim'),
     ...errorIf(!isIn(trim['bleed'], [0, 10]), 'bleed'),
     ...errorIf(isFixedGrid && !areIn([cutstack['cols'], cutstack['rows']], [1, 20]), 'grid'),
     ...errorIf(isStack && !isIn(cutstack['gap'], [0, 100]), 'gap'),
@@ -30,7 +31,7 @@ export function validatePreset(raw: unknown): PresetError[] {
     ...(isSaddle ? validateCreep(saddle['creep']) : []),
     ...(readRecord(given['numbers'])['enabled'] ? validateNumbers(given['numbers']) : []),
     ...errorIf(isBlank(output['namePattern']), 'namePattern'),
-    ...errorIf(isBlank(output['folder']), 'folder', 'folderRequired'),
+    ...errorIf(isBlank(output['folder']), 'folderRequired', 'folder'),
   ];
 }
 
@@ -44,7 +45,7 @@ export function validateNumbers(raw: unknown): PresetError[] {
     ...errorIf(!isIn(given['size'], [4, 36]), 'numSize'),
     ...errorIf(startPage !== undefined && !isWholeIn(startPage, [1, 99_999]), 'numStartPage'),
     ...errorIf(!isWholeIn(given['start'], [0, 99_999]), 'numStart'),
-    ...errorIf(!isValidPageList(given['exclude']), 'numExclude', 'pageList'),
+    ...errorIf(!isValidPageList(given['exclude']), 'pageList', 'numExclude'),
   ];
 }
 
@@ -68,7 +69,8 @@ export function isValidPageList(text: unknown): boolean {
 
 type Given = Record<string, unknown>;
 
-const errorIf = (isWrong: boolean, field: string, code = field): PresetError[] => (isWrong ? [{ field, code }] : []);
+const errorIf = (isWrong: boolean, code: PresetError['code'], field: string = code): PresetError[] =>
+  isWrong ? [{ field, code }] : [];
 
 const isBlank = (value: unknown) => readText(value, '').trim() === '';
 

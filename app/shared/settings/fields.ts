@@ -1,3 +1,4 @@
+import type { TextKey } from '../i18n/i18n.ts';
 /** One setting: its value where none is stored, and how a record and a form are read. */
 export interface Field<T> {
   readonly default: T;
@@ -17,13 +18,11 @@ export type FieldContent = string | boolean;
 export interface Control {
   /** The settings window names the places in which it draws such fields, one below the other. */
   readonly place: string;
-  /** Text key. */
-  readonly label: string;
+  readonly label: TextKey;
   readonly unit?: string;
   readonly min?: string;
   readonly step?: string;
-  /** Each with its text key. */
-  readonly choices?: Readonly<Record<string, string>>;
+  readonly choices?: Readonly<Record<string, TextKey>>;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: a table holds fields of all types.

@@ -1,7 +1,8 @@
+import type { TextKey } from '../i18n/i18n.ts';
 import { type Control, flag, number, text, type ValuesOf } from './fields.ts';
 
-const length = (place: string, label: string): Control => ({ place, label, min: '0', step: '0.5' });
-const size = (label: string): Control => ({ place: 'sheet', label, min: '1', step: '1' });
+const length = (place: string, label: TextKey): Control => ({ place, label, min: '0', step: '0.5' });
+const size = (label: TextKey): Control => ({ place: 'sheet', label, min: '1', step: '1' });
 
 /** The settings of sheet nesting, which places whole pages, as far as they stand on their own; lengths in millimetres. */
 export const sheetFields = {

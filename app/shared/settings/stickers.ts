@@ -1,3 +1,4 @@
+import type { TextKey } from '../i18n/i18n.ts';
 import {
   always,
   type Control,
@@ -12,10 +13,10 @@ import {
 
 /** The settings of the two sticker products; lengths in millimetres. What has no control is carried from save to save. */
 
-const length = (place: string, label: string, step = '0.5'): Control => ({ place, label, min: '0', step });
+const length = (place: string, label: TextKey, step = '0.5'): Control => ({ place, label, min: '0', step });
 
 /** For labels that name no unit. */
-const millimetres = (place: string, label: string): Control => ({ ...length(place, label), unit: 'mm' });
+const millimetres = (place: string, label: TextKey): Control => ({ ...length(place, label), unit: 'mm' });
 
 /** Between stickers, at the sheet's edges, and of the marks there: below 0, something would lie beside the sheet. */
 const room = (usual: number, options: MeasureOptions = {}) => measure(usual, { ...options, least: 0 });

@@ -1,12 +1,13 @@
 import type { WatchedSetting } from '../../service/hotfolder/watcherKinds.ts';
 import type { SettingsChannels } from '../../shared/channels/settings.ts';
 import { hotFolderOf } from '../../shared/hotFolder.ts';
+import type { TextKey } from '../../shared/i18n/i18n.ts';
 import type { HotFolderSetting } from '../../shared/settingsRecords.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { isWatchedSetting, rivalOf, watchAsSet } from '../hotFolderWatchers.ts';
 
-const PRODUCTS: Readonly<Record<WatchedSetting, string>> = {
+const PRODUCTS: Readonly<Record<WatchedSetting, TextKey>> = {
   hotfolder: 'menu.freeformNesting',
   'hotfolder-sticker': 'menu.stickers',
   'hotfolder-sheet': 'menu.sheetNesting',

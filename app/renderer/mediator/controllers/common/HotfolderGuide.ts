@@ -51,8 +51,9 @@ export class HotfolderGuide {
     card.hidden = menu === null;
     const guide = menu && screenOf(menu)?.guide;
     if (!guide) return;
-    title.dataset['i18n'] = guide.title ?? 'hotfolderGuide.title';
-    title.textContent = t(title.dataset['i18n']);
+    const key = guide.title ?? 'hotfolderGuide.title';
+    title.dataset['i18n'] = key;
+    title.textContent = t(key);
     sub.textContent = t(guide.sub);
   }
 }

@@ -1,4 +1,4 @@
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { build, html } from '../../../widgets/markup.ts';
 
 export interface NameRow {
@@ -11,9 +11,9 @@ export interface NameListOptions {
   readonly placeholder?: string;
   /** One row always stays, if only an empty one. */
   readonly keepsOne?: boolean;
-  /** Text keys of the buttons. */
-  readonly add?: string;
-  readonly remove?: string;
+  /** On the buttons. */
+  readonly add?: TextKey;
+  readonly remove?: TextKey;
 }
 
 /** Names under one another, each in a field of its own, to add to and to take from. */

@@ -1,5 +1,5 @@
 import type { NestingSheetRecord } from '../../../../shared/channels/index.ts';
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 
 type Column = 'openFolder' | 'openPdf' | 'openCutPdf' | 'openAi';
@@ -16,7 +16,13 @@ export interface StatusTableOptions {
 }
 
 const DAYS_SHOWN = 3;
-const COLUMNS = ['info.colNo', 'info.colSheetNo', 'info.colTotalParts', 'info.colPath', 'info.colCreatedAt'];
+const COLUMNS: readonly TextKey[] = [
+  'info.colNo',
+  'info.colSheetNo',
+  'info.colTotalParts',
+  'info.colPath',
+  'info.colCreatedAt',
+];
 
 /** The sheets that were produced in a range of days, with what is left of their files to open. */
 export class NestingStatusTable {
@@ -164,7 +170,7 @@ function filesOf(row: NestingSheetRecord): Record<Column, SheetFile> {
   };
 }
 
-const FAILURES: Record<Column, string> = {
+const FAILURES: Record<Column, TextKey> = {
   openFolder: 'info.folderOpenFailed',
   openPdf: 'info.pdfOpenFailed',
   openCutPdf: 'info.pdfOpenFailed',
@@ -184,9 +190,14 @@ async function open({ dataset }: HTMLButtonElement): Promise<void> {
   }
 }
 
-function headCell(key: string): Markup {
-  const alignment = { 'info.colNo': 'num', 'info.colTotalParts': 'num', 'info.colPath': 'path' }[key] ?? '';
-  return html`<th class="${alignment}" data-i18n="${key}">${t(key)}</th>`;
+const ALIGNMENTS: Partial<Record<TextKey, string>> = {
+  'info.colNo': 'num',
+  'info.colTotalParts': 'num',
+  'info.colPath': 'path',
+};
+
+function headCell(key: TextKey): Markup {
+  return html`<th class="${ALIGNMENTS[key]}" data-i18n="${key}">${t(key)}</th>`;
 }
 
 /** A date and a time, which may stand in two lines, but have no break of their own. */

@@ -1,4 +1,4 @@
-import { getCurrentLanguage, t } from '../../../i18nRenderer.ts';
+import { getCurrentLanguage, type TextKey, t } from '../../../i18nRenderer.ts';
 import { help, option } from '../../../widgets/form.ts';
 import { build, html, type Markup } from '../../../widgets/markup.ts';
 import {
@@ -21,9 +21,9 @@ export interface OutputProfileOptions {
   /** Shown in place of the hint, which then unfolds under `detailsLabel`. */
   readonly summary?: string;
   readonly detailsLabel?: string;
-  /** Text keys for a chosen file that has gone or is not the same any more; both take `desc`. */
-  readonly statusMissing: string;
-  readonly statusChanged: string;
+  /** Of a chosen file that has gone or is not the same any more; both take `desc`. */
+  readonly statusMissing: TextKey;
+  readonly statusChanged: TextKey;
   /** After every drawing: whether this computer has no profile at all. */
   readonly onEmptyChange?: (empty: boolean) => void;
 }

@@ -1,5 +1,5 @@
 import type { SettingsKey, SettingsRecords } from '../../../../shared/settingsRecords.ts';
-import { t } from '../../../i18nRenderer.ts';
+import { type KeyPart, t } from '../../../i18nRenderer.ts';
 import type { Dialog } from '../../../widgets/Dialog.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { notify, saveRecord, whyNotSaved } from './settingsWindow.ts';
@@ -29,7 +29,10 @@ export abstract class SettingsWindowMediator extends ScreenMediator {
   }
 
   /** Saves one record after the other and closes the window; otherwise it stays as it is. Tells the user either way. */
-  protected async saveAll(records: Partial<SettingsRecords>, texts: string): Promise<boolean> {
+  protected async saveAll(
+    records: Partial<SettingsRecords>,
+    texts: KeyPart<'', '.saveFailed'> & KeyPart<'', '.saved'>,
+  ): Promise<boolean> {
     try {
       for (const [key, record] of Object.entries(records)) await saveRecord(key as SettingsKey, record);
     } catch (error) {

@@ -1,13 +1,12 @@
 import type { Notifications } from '../../../../shared/mediator/events.ts';
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { build, html } from '../../../widgets/markup.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 
 interface Chip {
   /** In the language of the moment. */
   readonly message: () => string;
-  /** Text key. */
-  readonly button: string;
+  readonly button: TextKey;
   readonly channel: 'update:download' | 'update:install';
   readonly disabled?: boolean;
 }
@@ -94,7 +93,7 @@ export class UpdateMediator extends ScreenMediator {
 }
 
 /** With its key, so that the page translates it. */
-function caption(button: HTMLElement, key: string): void {
+function caption(button: HTMLElement, key: TextKey): void {
   button.dataset['i18n'] = key;
   button.textContent = t(key);
 }

@@ -1,5 +1,5 @@
 import type { HotFolderProduct } from '../../../../shared/channels/index.ts';
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { element, elementIfThere } from '../../../widgets/element.ts';
 import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
 import { showFailure } from '../../../widgets/message.ts';
@@ -24,9 +24,9 @@ export interface PartListPage {
 
 export interface AcceptedFiles {
   readonly accepts: (name: string) => boolean;
-  /** Text keys: what the list says while files are above it, and when none of the dropped ones fits. */
-  readonly invitation: string;
-  readonly refusal: string;
+  /** What the list says while files are above it, and when none of the dropped ones fits. */
+  readonly invitation: TextKey;
+  readonly refusal: TextKey;
 }
 
 const PDFS: AcceptedFiles = { accepts: isPdf, invitation: 'thumb.pdfDropOverlay', refusal: 'thumb.pdfOnlyDrop' };

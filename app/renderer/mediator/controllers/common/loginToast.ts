@@ -1,9 +1,9 @@
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { showToast } from '../../../widgets/toast.ts';
 
 const LOGIN_TOAST_MS = 6000;
 
-export function showLoginToast(key = 'account.loginStartFailed', ms = LOGIN_TOAST_MS): void {
+export function showLoginToast(key: TextKey = 'account.loginStartFailed', ms = LOGIN_TOAST_MS): void {
   showToast(t(key), 'error', ms);
 }
 

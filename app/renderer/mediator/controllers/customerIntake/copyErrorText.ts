@@ -1,6 +1,6 @@
-import { t } from '../../../i18nRenderer.ts';
+import { textOfCode } from '../../../i18nRenderer.ts';
 
 /** Why a folder could not be used, or a file not be copied there. */
 export function copyErrorText(code: string | undefined): string {
-  return code ? t(`intakeJobs.copyErr.${code}`, { defaultValue: code }) : '?';
+  return code ? textOfCode(`intakeJobs.copyErr.${code}`, code) : '?';
 }

@@ -1,4 +1,4 @@
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { Dialog } from '../../../widgets/Dialog.ts';
 import { pathField, row } from '../../../widgets/form.ts';
 import { type FieldIds, fillFields, readFields } from '../../../widgets/formValues.ts';
@@ -17,7 +17,7 @@ const FIELD_IDS: FieldIds<{ hotFolderPath: string; outputPath: string }> = {
 export class JigPlacementSettingsMediator extends SettingsWindowMediator {
   protected override build(): Dialog {
     const browse = t('jigSettings.browsePath');
-    const path = (id: string, button: string, label: string, placeholder: string) =>
+    const path = (id: string, button: string, label: TextKey, placeholder: TextKey) =>
       row(t(label), pathField(id, { id: button, label: browse }, t(placeholder)), id);
     const dialog = new Dialog({
       id: 'jigSettingsModal',

@@ -131,7 +131,7 @@ export class SettingsMediator extends SettingsWindowMediator {
     sizes.select(form.width ?? '', form.height ?? '');
     element<HTMLSelectElement>('stgCutRgbPreset').value = presetOf(readCutOptions(readFields(FIELD_IDS)).rgb);
     cutlineNames.show(cutlineNamesOf(options).map((name) => ({ name, fixed: false })));
-    const others = ['settings.layerFront', 'settings.layerBack', 'settings.layerWhite'].map((key) => t(key));
+    const others = [t('settings.layerFront'), t('settings.layerBack'), t('settings.layerWhite')];
     outputLayers.show(layersOf(options, { cutline: t('settings.layerCutline'), others }));
     showDependentFields(profile.empty);
   }

@@ -1,5 +1,6 @@
 import { oneOf } from '../../../../shared/oneOf.ts';
 import type { Rgb } from '../../../../shared/settingsRecords.ts';
+import type { TextKey } from '../../../i18nRenderer.ts';
 import type { NestingForm } from './nestingForm.ts';
 
 /** 0.001 inch: laser drivers take thicker lines for areas to engrave. */
@@ -29,7 +30,7 @@ export function readCutOptions(form: NestingForm): CutOptions {
 }
 
 /** The laser would cut the marks: the text that says why, or null. */
-export function cutMarkConflict({ rgb, markMode, markRgb }: CutOptions): string | null {
+export function cutMarkConflict({ rgb, markMode, markRgb }: CutOptions): TextKey | null {
   if (!rgb) return null;
   if (markMode === 'outline' && markRgb && isSameColour(rgb, markRgb)) return 'settings.cutPdfMarkConflictOutline';
   // These marks are always black.
@@ -37,7 +38,7 @@ export function cutMarkConflict({ rgb, markMode, markRgb }: CutOptions): string 
 }
 
 /** What keeps the laser options from being saved, and the field to mend it in. */
-export function cutProblem(cut: CutOptions): { text: string; field: keyof NestingForm } | null {
+export function cutProblem(cut: CutOptions): { text: TextKey; field: keyof NestingForm } | null {
   if (!cut.isQk) return null;
   if (!cut.rgb) return { text: 'settings.cutRgbInvalid', field: 'cutR' };
   if (cut.widthMode === 'custom' && !(cut.widthMm > 0))

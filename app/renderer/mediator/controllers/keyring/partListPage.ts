@@ -1,4 +1,4 @@
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { emptyStage } from '../../../widgets/emptyStage.ts';
 import { build, html, Markup } from '../../../widgets/markup.ts';
 import { spinnerStrip } from '../../../widgets/Spinner.ts';
@@ -49,6 +49,6 @@ export function partListPage(): Markup {
     </div>`;
 }
 
-function text(key: string): Markup {
+function text(key: TextKey): Markup {
   return html`<span data-i18n="${key}">${t(key)}</span>`;
 }

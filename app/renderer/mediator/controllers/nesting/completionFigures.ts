@@ -1,6 +1,6 @@
 import type { CutWarning } from '../../../../shared/engineCommands.ts';
 import type { NestingResult, QkOutput } from '../../../../shared/nest/nestingResult.ts';
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 
 const MEGABYTE = 1024 * 1024;
 
@@ -51,7 +51,7 @@ function leftOverTexts({ leftOver }: Pick<NestingResult, 'leftOver'>): string[] 
   return [t('nest.leftOver', { count }), ...(names ? [t('nest.tooLarge', { names })] : [])];
 }
 
-const WARNING_TEXTS: Readonly<Record<string, string>> = {
+const WARNING_TEXTS: Readonly<Record<string, TextKey>> = {
   cut_width_zero: 'nest.cutWarnWidthZero',
   cut_width_over: 'nest.cutWarnWidthOver',
   cut_near_duplicate: 'nest.cutWarnNearDuplicate',

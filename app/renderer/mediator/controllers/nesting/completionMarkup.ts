@@ -1,4 +1,4 @@
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 
 /** What stands in the middle of the completion window until the picture of the sheet is there. */
@@ -50,11 +50,11 @@ export function completionFooter(): Markup {
     </footer>`;
 }
 
-function figure(key: string, id: string): Markup {
+function figure(key: TextKey, id: string): Markup {
   return html`<div><dt data-i18n="${key}">${t(key)}</dt><dd id="${id}">0</dd></div>`;
 }
 
 /** A text that follows a change of language. */
-function text(key: string): Markup {
+function text(key: TextKey): Markup {
   return html`<span data-i18n="${key}">${t(key)}</span>`;
 }

@@ -1,3 +1,4 @@
+import type { TextKey } from '../../../i18nRenderer.ts';
 import type { PartQueueEntry } from '../common/PartList.ts';
 
 export interface NoParts {
@@ -25,7 +26,7 @@ function reasonOf(total: number, failed: number): NoParts['reason'] {
   return failed > 0 ? 'mixed' : 'zero_qty';
 }
 
-export const NO_PARTS_TEXTS: Readonly<Record<NoParts['reason'], string>> = {
+export const NO_PARTS_TEXTS: Readonly<Record<NoParts['reason'], TextKey>> = {
   empty: 'nest.noPartsEmpty',
   all_failed: 'nest.noPartsFailed',
   mixed: 'nest.noPartsFailed',

@@ -30,7 +30,9 @@ export class PreprocessSettingsMediator extends SettingsWindowMediator {
       // What the record leaves empty keeps what it shows.
       const given = Object.keys(FIELD_IDS).flatMap((name) => (stored?.[name] ? [[name, stored[name]]] : []));
       fillFields(FIELD_IDS, Object.fromEntries(given));
-      const others = ['layerFront', 'layerBack', 'layerWhite'].map((name) => t(`preprocessSettings.${name}`));
+      const others = (['layerFront', 'layerBack', 'layerWhite'] as const).map((name) =>
+        t(`preprocessSettings.${name}`),
+      );
       const options = { layers: stored?.layers ?? [], cutline1: nesting?.cutline1 ?? '' };
       this.#layers.show(layersOf(options, { cutline: t('preprocessSettings.layerCutline'), others }));
     } catch (error) {

@@ -1,4 +1,4 @@
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 
 /** A file of the list; its path tells it from the others. */
@@ -10,7 +10,7 @@ export interface PreprocessFileEntry {
   groupTotal?: number;
 }
 
-const text = (key: string) => html`<span data-i18n="${key}">${t(key)}</span>`;
+const text = (key: TextKey) => html`<span data-i18n="${key}">${t(key)}</span>`;
 
 export function preprocessPage(): Markup {
   return html`
@@ -45,6 +45,6 @@ export function fileRow({ filePath, fileName, completed, groupTotal = 0 }: Prepr
     </div>`;
 }
 
-export function badge(key: string, colour: 'blue' | 'warn' | 'stop'): Markup {
+export function badge(key: TextKey, colour: 'blue' | 'warn' | 'stop'): Markup {
   return html`<span class="tag ${colour}" data-i18n="${key}">${t(key)}</span>`;
 }

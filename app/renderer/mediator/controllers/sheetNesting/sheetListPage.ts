@@ -1,5 +1,5 @@
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
@@ -9,7 +9,7 @@ import { deleteButton, reasonLine } from '../common/partListMarkup.ts';
 
 /** The waiting sheet PDFs on the left, what was packed of them on the right. */
 export function sheetListPage(): Markup {
-  const button = (id: string, key: string) =>
+  const button = (id: string, key: TextKey) =>
     html`<button type="button" class="btn sm" id="${id}" data-i18n="${key}">${t(key)}</button>`;
   return html`
     <section>

@@ -1,5 +1,5 @@
 import { sheetFields } from '../../../../shared/settings/sheetNesting.ts';
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import type { DialogTab } from '../../../widgets/Dialog.ts';
 import { checkBox, divider, pathField, row, stack } from '../../../widgets/form.ts';
 import type { FieldIds } from '../../../widgets/formValues.ts';
@@ -24,7 +24,7 @@ export const FIELD_IDS: FieldIds<SheetForm> = {
 
 const fields = (place: string) => fieldsAt(place, sheetFields, FIELD_IDS);
 
-const POSITION_TEXTS: Readonly<Record<(typeof MARK_POSITIONS)[number], string>> = {
+const POSITION_TEXTS: Readonly<Record<(typeof MARK_POSITIONS)[number], TextKey>> = {
   tl: 'sheetSettings.posTopLeft',
   tc: 'sheetSettings.posTopCenter',
   tr: 'sheetSettings.posTopRight',
@@ -43,7 +43,7 @@ export function sheetSettingsPages(): DialogTab[] {
 }
 
 function basicPage(): Markup {
-  const path = (field: 'hotFolderPath' | 'outputPath', label: string, button: string, placeholder: string) =>
+  const path = (field: 'hotFolderPath' | 'outputPath', label: TextKey, button: string, placeholder: TextKey) =>
     row(
       t(label),
       pathField(FIELD_IDS[field], { id: button, label: t('sheetSettings.browsePath') }, t(placeholder)),

@@ -1,6 +1,6 @@
 import { localFileAddress } from '../../../../shared/address.ts';
 import { messageOf } from '../../../../shared/errors.ts';
-import { t } from '../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { drawFirstPage } from '../../../pdf/firstPage.ts';
 import { build, html, type Markup } from '../../../widgets/markup.ts';
 import type { StickerSheet } from './makeStickerSheet.ts';
@@ -67,7 +67,7 @@ function finishedSize({ w, h }: Size): Markup {
 }
 
 function sizeFields(dieCut: Size | undefined): Markup {
-  const field = (name: string, text: string, value: number | undefined) =>
+  const field = (name: string, text: TextKey, value: number | undefined) =>
     html`<input class="field" type="number" name="${name}" min="1" step="0.1" value="${value}" placeholder="${t(text)}"
       aria-label="${t(text)}" data-i18n="${text}" data-i18n-attr="placeholder aria-label">`;
   return html`

@@ -10,7 +10,7 @@ import { element, elementIfThere } from '../../../widgets/element.ts';
 import { Spinner } from '../../../widgets/Spinner.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
-import { bindPartList } from '../common/bindPartList.ts';
+import { type AcceptedFiles, bindPartList } from '../common/bindPartList.ts';
 import { countParts, headerCount } from '../common/headerCount.ts';
 import { groupsOf, type PartList, type PartQueueEntry, quantitiesOf } from '../common/PartList.ts';
 import type { PartListView } from '../common/PartListView.ts';
@@ -28,7 +28,7 @@ const DROP_STALL_MS = 120_000;
 const READ_ATTEMPTS = 5;
 const READ_PAUSE_MS = 100;
 
-const PICTURES = {
+const PICTURES: AcceptedFiles = {
   accepts: (name: string) => /\.(jpe?g|png|webp|tiff?|bmp)$/i.test(name),
   invitation: 'thumb.imageDropOverlay',
   refusal: 'thumb.unsupportedImageFormat',

@@ -1,5 +1,5 @@
 import { translateFailReason } from '../../../../shared/failReasons.ts';
-import { t } from '../../../../shared/i18n/i18n.ts';
+import { type TextKey, t } from '../../../../shared/i18n/i18n.ts';
 import type { QueuedPartRow } from '../../../../shared/jobs.ts';
 import type { StickerProgress } from '../../../../shared/mediator/events.ts';
 
@@ -28,7 +28,7 @@ export function resolutionWarning({ verify_status, fail_reason }: QueuedPartRow)
 /** Key and values of the text for a step on the way from picture to sticker. */
 export function progressText(
   step: Exclude<StickerProgress, { status: 'complete' }>,
-): [key: string, values?: { done: number; total: number }] {
+): [key: TextKey, values?: { done: number; total: number }] {
   if (step.status === 'start') return ['sticker.rembgStart'];
   const { rembgDone, cutlineDone, total } = step;
   if (rembgDone >= total) return ['sticker.cutlineProgress', { done: cutlineDone, total }];

@@ -4,6 +4,7 @@ import type { Box } from '../../../../shared/geometry/polygon.ts';
 import type { JobTicket } from '../../../../shared/jobs.ts';
 import { markedCorners } from '../../../../shared/nest/markedCorners.ts';
 import type { StickerSheetOptions } from '../../../../shared/settings/stickers.ts';
+import type { TextKey } from '../../../i18nRenderer.ts';
 
 /** Lengths are millimetres. */
 export interface Size {
@@ -106,7 +107,7 @@ export function knownSizes({ pdf_size, cutlineOffset, kissCutOffset }: Partial<J
 const LEAST_DISTANCE = 1;
 
 export interface Refusal {
-  readonly text: string;
+  readonly text: TextKey;
   readonly values?: Readonly<Record<string, number>>;
 }
 

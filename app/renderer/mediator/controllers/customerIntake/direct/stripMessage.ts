@@ -4,7 +4,7 @@ import {
   DIRECT_REJECT_CODES,
   type DirectAddResult,
 } from '../../../../../shared/intake/directIntake.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../../widgets/markup.ts';
 import { copyErrorText } from '../copyErrorText.ts';
 
@@ -87,7 +87,7 @@ export function loginButton(): Markup {
   return button('login', 'intakeDirect.loginButton', 'primary');
 }
 
-function button(does: string, text: string, kind = ''): Markup {
+function button(does: string, text: TextKey, kind = ''): Markup {
   return html`<button type="button" class="btn sm ${kind}" data-does="${does}">${t(text)}</button>`;
 }
 

@@ -1,3 +1,4 @@
+import type { TextKey } from '../../../../i18nRenderer.ts';
 /** What the screen needs to know before it can receive customers' files. Unset folders are empty. */
 export interface IntakeStartSetup {
   readonly savePath: string;
@@ -14,8 +15,7 @@ export type StepName = 'login' | 'save' | 'copy';
 
 export interface Step {
   readonly state: StepState;
-  /** Key of its text. */
-  readonly text: string;
+  readonly text: TextKey;
   readonly path?: string;
 }
 

@@ -2,7 +2,7 @@ import type { IntakeJob, IntakeJobSnapshot } from '../../../../../shared/intake/
 import type { IntakeRowRef } from '../../../../../shared/intake/orderRow.ts';
 import type { OutlineStatus } from '../../../../../shared/intake/outlineCopies.ts';
 import type { Notifications } from '../../../../../shared/mediator/events.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../../i18nRenderer.ts';
 import { element } from '../../../../widgets/element.ts';
 import { showNews } from '../../../../widgets/toast.ts';
 import { ScreenMediator } from '../../../ScreenMediator.ts';
@@ -169,7 +169,7 @@ export class IntakeJobsMediator extends ScreenMediator {
   }
 }
 
-const NOTICES: Readonly<Record<string, string>> = {
+const NOTICES: Readonly<Record<string, TextKey>> = {
   discard_needs_save_path: 'intakeJobs.notice.discardNeedsSavePath',
   retention_disk: 'intakeJobs.notice.retentionDisk',
 };

@@ -129,7 +129,7 @@ function shortOutlineText({ active, queued, progress }: OutlineStatus): string {
 const OUTLINE_TEXTS = {
   after: { first: 'intakeJobs.chip.outlineAfter', again: 'intakeJobs.chip.outlineAfterAgain' },
   alone: { first: 'intakeJobs.chip.outlineProcessing', again: 'intakeJobs.chip.outlineProcessingAgain' },
-};
+} as const;
 
 function outlineText(outline: OutlineStatus, place: keyof typeof OUTLINE_TEXTS): string {
   const { active, queued, phase, progress } = outline;

@@ -1,15 +1,9 @@
 /** What the screens say of a job while it runs. */
 import type { IntakeJob } from '../../../../../shared/intake/intakeJobs.ts';
 import type { IntakeResultJob, ResultProgress } from '../../../../../shared/intake/intakeResults.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { t, textOfCode } from '../../../../i18nRenderer.ts';
 
 type AnyJob = IntakeJob | IntakeResultJob;
-
-/** The key ends in a code of an engine or of the system, which may be one that nobody has put into words. */
-export function textOfCode(key: string, otherwise: string, values?: Readonly<Record<string, unknown>>): string {
-  const text = /^[\w.]+$/.test(key) ? t(key, values) : key;
-  return text === key ? otherwise : text;
-}
 
 export function kindLabel({ kind, summary, intake }: Pick<AnyJob, 'kind' | 'summary' | 'intake'>): string {
   if (kind === 'download' && summary?.['fromArchive']) return t('intakeJobs.kind.extracted');

@@ -1,5 +1,4 @@
-import { t } from '../../../../i18nRenderer.ts';
-import { textOfCode } from '../progress/jobTexts.ts';
+import { type KeyPart, t, textOfCode } from '../../../../i18nRenderer.ts';
 import type { FileJob } from './fileRows.ts';
 
 /** Critical, warning, for information, of no matter, a file that is gone, a step that failed. */
@@ -18,13 +17,15 @@ export function only(pieces: Pieces): ResultPiece[] {
   return pieces.filter((piece) => typeof piece === 'object' && piece !== null);
 }
 
+export type ResultText = KeyPart<'intakeJobs.result.'>;
+
 /** The text of a result, in its tone. Counts are put in as they are given. */
-export function say(name: string, values?: Readonly<Record<string, unknown>>, tone?: Tone): ResultPiece {
+export function say(name: ResultText, values?: Readonly<Record<string, unknown>>, tone?: Tone): ResultPiece {
   return { text: t(`intakeJobs.result.${name}`, values), ...(tone && { tone }) };
 }
 
 /** "Check failed: Check did not finish (…)": what a failed step says of itself. */
-export function failure({ summary }: Pick<FileJob, 'summary'>, name: string): ResultPiece {
+export function failure({ summary }: Pick<FileJob, 'summary'>, name: ResultText): ResultPiece {
   const { code, reason } = (summary ?? {}) as { code?: string | null; reason?: string | null };
   const unknown = t('intakeJobs.code.unknown');
   const told = reasonText(reason ?? '');

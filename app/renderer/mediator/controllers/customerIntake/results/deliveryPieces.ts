@@ -2,9 +2,8 @@
 import type { NormSummary, ReceivedSummary } from '../../../../../shared/intake/jobSummaries.ts';
 import { monthDay } from '../../../../../shared/intake/placement.ts';
 import { thousands } from '../../../../../shared/intake/textPieces.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { type KeyPart, t, textOfCode } from '../../../../i18nRenderer.ts';
 import { copyErrorText } from '../copyErrorText.ts';
-import { textOfCode } from '../progress/jobTexts.ts';
 import type { FileJob } from './fileRows.ts';
 import { type Pieces, type ResultPiece, say, type Tone } from './ResultPiece.ts';
 
@@ -62,7 +61,7 @@ export function placementPieces(placement: Placement | undefined): Pieces {
 }
 
 function placementPiece({ action, ok, code, folderName, note, ...placement }: Placement): ResultPiece | false {
-  const place = (name: string, tone: Tone = 'muted', values = {}) => ({
+  const place = (name: KeyPart<'intakeJobs.place.'>, tone: Tone = 'muted', values = {}) => ({
     text: t(`intakeJobs.place.${name}`, values),
     tone,
   });

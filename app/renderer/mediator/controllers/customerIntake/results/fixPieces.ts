@@ -3,11 +3,11 @@ import { aiBytesText } from '../../../../../shared/intake/aiFormat.ts';
 import type { StructureAction, StructureActionKind } from '../../../../../shared/intake/fixCommands.ts';
 import type { FontSummary, StructureSummary, Type3RgbSummary } from '../../../../../shared/intake/jobSummaries.ts';
 import { thousands } from '../../../../../shared/intake/textPieces.ts';
-import { t } from '../../../../i18nRenderer.ts';
-import { joined, textOfCode } from '../progress/jobTexts.ts';
+import { type KeyPart, t, textOfCode } from '../../../../i18nRenderer.ts';
+import { joined } from '../progress/jobTexts.ts';
 import type { FileJob } from './fileRows.ts';
 import { finalTag, type MendedFile } from './MendedFile.ts';
-import { failure, inBrackets, type Pieces, type ResultPiece, say } from './ResultPiece.ts';
+import { failure, inBrackets, type Pieces, type ResultPiece, type ResultText, say } from './ResultPiece.ts';
 
 // ---- Structure -----------------------------------------------------------------------------------
 
@@ -48,8 +48,8 @@ function structureDeeds(actions: readonly Partial<StructureAction>[]): (string |
   };
   const sum = (some: readonly Partial<StructureAction>[], field: 'count' | 'widgets' | 'glyphs' | 'bytes') =>
     some.reduce((total, action) => total + (action[field] ?? 0), 0);
-  const told = (name: string, values: Readonly<Record<string, unknown>>) => say(name, values).text;
-  const counted = (name: string, count: number) => count > 0 && told(name, { count });
+  const told = (name: ResultText, values: Readonly<Record<string, unknown>>) => say(name, values).text;
+  const counted = (name: ResultText, count: number) => count > 0 && told(name, { count });
 
   const annotations = of('annots_flattened');
   const letters = of('type3_outlined');
@@ -150,12 +150,15 @@ function letterColourText(letters: Partial<Type3RgbSummary>, { outlined, jobs }:
 
 function letterColourNote({ status, code }: Partial<Type3RgbSummary>, { outlined }: MendedFile): ResultPiece | false {
   if (status === 'applied') return false;
-  const note = (name: string, tone: 'lv-caution' | 'err') => say(outlined ? `${name}Outlined` : name, {}, tone);
+  const note = (name: KeyPart<'intakeJobs.result.', 'Outlined'> & ResultText, tone: 'lv-caution' | 'err') =>
+    say(outlined ? `${name}Outlined` : name, {}, tone);
   if (code === 'render_mismatch') return note('type3RgbGate', 'lv-caution');
   if (code === 'unfixable') return note('type3RgbUnfixable', 'lv-caution');
   return status === 'failed' && note('type3RgbFailed', 'err');
 }
 
-const stopped = (name: string) => say(name, {}, 'err');
+const stopped = (name: ResultText) => say(name, {}, 'err');
 const missing = () => say('fileMissing', {}, 'missing');
-const withReason = (name: string, reason: string | null | undefined) => ({ text: say(name).text + inBrackets(reason) });
+const withReason = (name: ResultText, reason: string | null | undefined) => ({
+  text: say(name).text + inBrackets(reason),
+});

@@ -3,10 +3,10 @@ import { aiCreatorVersion, aiFormatName } from '../../../../../shared/intake/aiF
 import type { EarlierFile, InspectSummary, OrderPaperSummary } from '../../../../../shared/intake/jobSummaries.ts';
 import { mmLength, paperDisplayName, paperLabel } from '../../../../../shared/intake/orderPaper.ts';
 import { pageList, pctText, shortName } from '../../../../../shared/intake/textPieces.ts';
-import { t } from '../../../../i18nRenderer.ts';
-import { joined, textOfCode } from '../progress/jobTexts.ts';
+import { t, textOfCode } from '../../../../i18nRenderer.ts';
+import { joined } from '../progress/jobTexts.ts';
 import type { MendedFile } from './MendedFile.ts';
-import { inBrackets, type Pieces, type ResultPiece, say, type Tone } from './ResultPiece.ts';
+import { inBrackets, type Pieces, type ResultPiece, type ResultText, say, type Tone } from './ResultPiece.ts';
 
 type Found = Partial<InspectSummary>;
 
@@ -37,7 +37,7 @@ export function inspectPieces(found: Found, file: MendedFile): Pieces {
 }
 
 /** Nothing for a count of 0. */
-function count(name: string, count = 0, tone: Tone | null = 'lv-caution'): ResultPiece | false {
+function count(name: ResultText, count = 0, tone: Tone | null = 'lv-caution'): ResultPiece | false {
   return count > 0 && say(name, { count }, tone ?? undefined);
 }
 
@@ -97,7 +97,7 @@ function uncheckedImagesPiece({ imagePages = [], imagesPartial }: Found): Result
   return { text: why ? `${text}: ${why}` : text, tone: 'muted' };
 }
 
-function encryptionText({ encrypted }: Found, file: MendedFile): string {
+function encryptionText({ encrypted }: Found, file: MendedFile): ResultText {
   if (encrypted === 'open') return 'encryptedOpen';
   return file.hasMended('permissions_removed') ? 'encryptedEditFixed' : 'encryptedEdit';
 }
@@ -129,13 +129,13 @@ function orderPaperPiece(ordered: OrderPaperSummary): ResultPiece {
   const { name, w, h, sides, status, level, scalePct = 0, ratioDiffers, partial, pages = [] } = ordered;
   if (status !== 'differ') {
     const size = `${mmLength(w)}×${mmLength(h)}`;
-    const side = { double: 'intakeJobs.result.paperDouble', single: 'intakeJobs.result.paperSingle' };
+    const side = { double: 'intakeJobs.result.paperDouble', single: 'intakeJobs.result.paperSingle' } as const;
     const paper = name ? `${paperDisplayName(name)} ${size}` : size;
     return { text: joined(paper, sides && t(side[sides])), tone: 'muted' };
   }
   const { fileSize = '', fileW = 0, fileH = 0 } = ordered;
   const file = paperLabel({ name: fileSize, w: fileW, h: fileH });
-  const text = (name: string, values?: Readonly<Record<string, unknown>>) => say(name, values).text;
+  const text = (name: ResultText, values?: Readonly<Record<string, unknown>>) => say(name, values).text;
   return {
     text: joined(
       text('paperDiffer', { paper: paperLabel({ name, w, h }), file }),

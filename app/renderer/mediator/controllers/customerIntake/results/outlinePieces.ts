@@ -6,11 +6,10 @@ import {
   OUTLINE_MAX_PAGES,
   type OutlineSummary,
 } from '../../../../../shared/intake/outlineCopies.ts';
-import { t } from '../../../../i18nRenderer.ts';
-import { textOfCode } from '../progress/jobTexts.ts';
+import { t, textOfCode } from '../../../../i18nRenderer.ts';
 import { copyError } from './deliveryPieces.ts';
 import type { FileJob } from './fileRows.ts';
-import { inBrackets, type Pieces, type ResultPiece, say } from './ResultPiece.ts';
+import { inBrackets, type Pieces, type ResultPiece, type ResultText, say } from './ResultPiece.ts';
 
 type Outline = Partial<OutlineSummary>;
 
@@ -99,7 +98,11 @@ function keptPageReason(reason: string): string {
 
 function glyphPieces({ glyphNotes, substitute }: Outline): Pieces {
   const { blank_empty, notdef_blank, notdef_drawn, substitute_missing } = glyphNotes ?? {};
-  const note = (name: string, tone: 'lv-info' | 'lv-caution', ...glyphs: readonly (CountedGlyphs | undefined)[]) => {
+  const note = (
+    name: ResultText,
+    tone: 'lv-info' | 'lv-caution',
+    ...glyphs: readonly (CountedGlyphs | undefined)[]
+  ) => {
     const n = glyphs.reduce((sum, each) => sum + (each?.count ?? 0), 0);
     return n > 0 && say(name, { n, uni: codePoints(glyphs) }, tone);
   };

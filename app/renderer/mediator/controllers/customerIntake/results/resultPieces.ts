@@ -1,7 +1,7 @@
 /** What customer intake found in a file and did with it, step by step, as the line below its name. */
 import { isUnderWay } from '../../../../../shared/intake/outcomes.ts';
-import { t } from '../../../../i18nRenderer.ts';
-import { elapsed, jobLabel, textOfCode } from '../progress/jobTexts.ts';
+import { t, textOfCode } from '../../../../i18nRenderer.ts';
+import { elapsed, jobLabel } from '../progress/jobTexts.ts';
 import { placementPieces, printCopyPieces } from './deliveryPieces.ts';
 import { type FileJob, type IntakeFileRow, jobsOf } from './fileRows.ts';
 import { colourPieces, fontPieces, structurePieces } from './fixPieces.ts';

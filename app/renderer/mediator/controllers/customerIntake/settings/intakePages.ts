@@ -1,4 +1,4 @@
-import { t } from '../../../../i18nRenderer.ts';
+import { type KeyPart, t } from '../../../../i18nRenderer.ts';
 import type { DialogTab } from '../../../../widgets/Dialog.ts';
 import {
   checkBox,
@@ -20,8 +20,12 @@ import { FIELD_IDS, FIXES, type IntakeForm } from './intakeForm.ts';
 export const TABS = ['receive', 'inspect', 'fix', 'export'] as const;
 export type Tab = (typeof TABS)[number];
 
-const LEVELS = ['info', 'caution', 'off'];
-const KINDS = ['none', 'perfect', 'saddle', 'spring', 'single'];
+const LEVELS = ['info', 'caution', 'off'] as const;
+const KINDS = ['none', 'perfect', 'saddle', 'spring', 'single'] as const;
+
+type Text = KeyPart<'intakeSettings.'>;
+/** What is explained in a line, and at length when that is unfolded. */
+type Explained = KeyPart<'intakeSettings.', 'Summary'> & KeyPart<'intakeSettings.', 'Hint'>;
 
 export function intakePages(profile: OutputProfileWidget): DialogTab[] {
   const pages = { receive: receivePage(), inspect: inspectPage(), fix: fixPage(profile), export: exportPage() };
@@ -81,7 +85,7 @@ function receivePage(): Markup {
     row(
       t('intakeSettings.originalsMode'),
       groups(
-        ...['keep', 'separate', 'discard'].map((mode) =>
+        ...(['keep', 'separate', 'discard'] as const).map((mode) =>
           box(
             `stgIntakeOriginalsRow_${mode}`,
             choice('originalsMode', mode, `originals_${mode}`),
@@ -91,7 +95,7 @@ function receivePage(): Markup {
         warning('stgIntakeDiscardNeedsPath', t('intakeSettings.discardNeedsSavePath')),
         warning('stgIntakeDiscardInactive', t('intakeSettings.discardInactiveNoPath')),
         retention(),
-        helpOn('originalsMode', 'originalsProblemHint'),
+        explanation('originalsModeSummary', 'originalsProblemHint'),
       ),
     ),
   );
@@ -118,7 +122,7 @@ function inspectPage(): Markup {
   const level = (field: 'orderPaperLevel' | 'pageSizeMixLevel', boxId: string) =>
     row(
       t(`intakeSettings.${field}`),
-      box(boxId, choices(...LEVELS.map((value) => choice(field, value))), helpOn(field)),
+      box(boxId, choices(...LEVELS.map((value) => choice(field, value, `${field}_${value}`))), helpOn(field)),
     );
   return form(
     row('', option('inspect')),
@@ -160,7 +164,7 @@ function exportPage(): Markup {
     row(
       '',
       stack(
-        option('imposeSend', 'impose'),
+        stack(checkBox(FIELD_IDS.imposeSend, t('intakeSettings.imposeSend')), helpOn('impose')),
         dependent(
           'stgIntakeImposeBox',
           typedPath('imposePath', 'imposePathPlaceholder', browse('stgBrowseIntakeImposePath')),
@@ -173,7 +177,7 @@ function exportPage(): Markup {
     row(
       '',
       stack(
-        option('outlineCopy', 'outline'),
+        stack(checkBox(FIELD_IDS.outlineCopy, t('intakeSettings.outlineCopy')), helpOn('outline')),
         warning('stgIntakeOutlineUnsupported', t('intakeSettings.outlineUnsupported')),
         dependent(
           'stgIntakeOutlineBox',
@@ -191,11 +195,11 @@ function exportPage(): Markup {
 }
 
 /** A switch with its help. */
-function option(field: keyof IntakeForm, helpName: string = field): Markup {
-  return stack(checkBox(FIELD_IDS[field], t(`intakeSettings.${field}`)), helpOn(helpName));
+function option(field: keyof IntakeForm & Text & Explained): Markup {
+  return stack(checkBox(FIELD_IDS[field], t(`intakeSettings.${field}`)), helpOn(field));
 }
 
-function options(fields: readonly (keyof IntakeForm)[]): Markup {
+function options(fields: readonly (keyof IntakeForm & Text & Explained)[]): Markup {
   return groups(...fields.map((field) => option(field)));
 }
 
@@ -204,19 +208,23 @@ function groups(...content: Markup[]): Markup {
   return html`<div class="stack groups">${content}</div>`;
 }
 
-function helpOn(name: string, hint = `${name}Hint`): Markup {
-  return help(t(`intakeSettings.${name}Summary`), {
+function helpOn(name: Explained): Markup {
+  return explanation(`${name}Summary`, `${name}Hint`);
+}
+
+function explanation(summary: Text, hint: Text): Markup {
+  return help(t(`intakeSettings.${summary}`), {
     label: t('intakeSettings.details'),
     text: t(`intakeSettings.${hint}`),
   });
 }
 
-function choice(field: keyof IntakeForm, value: string, label = `${field}_${value}`): Markup {
+function choice(field: keyof IntakeForm, value: string, label: Text): Markup {
   return radio(FIELD_IDS[field], value, t(`intakeSettings.${label}`), { id: `${FIELD_IDS[field]}_${value}` });
 }
 
 /** A folder that can be typed too: shares are often pasted. */
-function typedPath(field: keyof IntakeForm, placeholder: string, ...buttons: Markup[]): Markup {
+function typedPath(field: keyof IntakeForm, placeholder: Text, ...buttons: Markup[]): Markup {
   const what = t(`intakeSettings.${placeholder}`);
   return line(
     html`<input class="field" type="text" spellcheck="false" id="${FIELD_IDS[field]}" placeholder="${what}" title="${what}">`,

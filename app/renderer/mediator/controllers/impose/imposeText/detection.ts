@@ -1,6 +1,6 @@
 import { sameSize } from '../../../../../shared/impose/bookSizes.ts';
 import type { Extent, ImposeDetect, ImposeLayout } from '../../../../../shared/impose/imposeCommand.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { type KeyPart, t } from '../../../../i18nRenderer.ts';
 import { mm, sizeText } from './numbers.ts';
 import { namedSize, standardName } from './sizes.ts';
 import type { Wording } from './warnings.ts';
@@ -9,6 +9,7 @@ import type { Wording } from './warnings.ts';
 const MIXED_LINK_MM = 1.5;
 const SHOWN_GROUPS = 3;
 
+type Text = KeyPart<'impose.reason.'>;
 type Pages = ImposeLayout['pages'] | undefined;
 
 export interface SizeGroup extends Extent {
@@ -91,24 +92,26 @@ function reasonText(reason: ImposeDetect['reason'], isScan: boolean): Wording {
   const [[vw, vh], [w, h]] = [visible, trim].map((size) => size.map(mm)) as [string[], string[]];
   const how = t(`impose.reason.how.${choice ?? 'none'}`, { w, h, pct: mm((scale || 1) * 100) });
   const values = { vw, vh, w, h, b: mm(bleed), size: label(trim), how };
-  const say = (key: string, more: object = {}, detail = `${key}Detail`) => ({
+  const say = (key: Text, detail: Text, more: object = {}) => ({
     head: t(`impose.reason.${key}`, { ...values, ...more }),
     detail: t(`impose.reason.${detail}`),
   });
 
   switch (code) {
     case 'trimbox':
-      return say('trimbox', { bleed: bleed > 0 ? t('impose.reason.plusBleed', values) : '' });
+      return say('trimbox', 'trimboxDetail', { bleed: bleed > 0 ? t('impose.reason.plusBleed', values) : '' });
     case 'standard':
-      return isScan ? say('scanStandard', { size: label(visible) }) : say('standard');
+      return isScan
+        ? say('scanStandard', 'scanStandardDetail', { size: label(visible) })
+        : say('standard', 'standardDetail');
     case 'preset_size':
     case 'standard_bleed':
-      return say(code);
+      return say(code, `${code}Detail`);
     case 'preset':
-      return say(mismatch ? 'presetMismatch' : 'preset', {}, 'presetDetail');
+      return say(mismatch ? 'presetMismatch' : 'preset', 'presetDetail');
     default: {
       const key = isScan ? 'fallbackScan' : 'fallback';
-      return say(key, {}, `${key}${choice ? 'Chosen' : ''}Detail`);
+      return say(key, `${key}${choice ? 'Chosen' : ''}Detail`);
     }
   }
 }

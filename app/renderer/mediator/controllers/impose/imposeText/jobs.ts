@@ -1,5 +1,5 @@
 import type { ImposeJobSummary, ImposeSource, WatcherStatus } from '../../../../../shared/impose/imposeJobs.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { t, textOfCode } from '../../../../i18nRenderer.ts';
 import { countIn, sizeText } from './numbers.ts';
 import { namedSize } from './sizes.ts';
 
@@ -23,13 +23,13 @@ export function statusBadge(job: ImposeJobSummary): { cls: BadgeClass; text: str
 function statusText({ status, counts, stopCodes }: ImposeJobSummary): string {
   if (status !== 'stopped') return t(`impose.status.${status}`, { count: counts.review });
   const [code = 'mixed'] = stopCodes;
-  const reason = t(`impose.stopShort.${code.startsWith('mixed') ? 'mixed' : code}`);
+  const reason = textOfCode(`impose.stopShort.${code.startsWith('mixed') ? 'mixed' : code}`, code);
   return t('impose.status.stoppedWith', { reason });
 }
 
 /** Of a watched folder; a kind without a name keeps its own. */
 export function autoKindName(kind: unknown): string {
-  return kind ? t(`impose.auto.kind.${kind}`, { defaultValue: String(kind) }) : '';
+  return kind ? textOfCode(`impose.auto.kind.${kind}`, String(kind)) : '';
 }
 
 /** "A5", "A4 landscape" or "148×210mm"; nothing where the size is not known. */
@@ -49,7 +49,7 @@ export function watchStatusText(status: WatcherStatus): string {
 
 /** What keeps a job from being exported. */
 export function exportReasonText(reason: unknown): string {
-  return t(`impose.export.reason.${reason}`, { defaultValue: String(reason) });
+  return textOfCode(`impose.export.reason.${reason}`, String(reason));
 }
 
 /** "3/7 09:05", by the clock of this computer. */

@@ -122,7 +122,9 @@ export function sizeDiffText(dw: number, dh: number, isScan = false): string {
     return difference > 0 ? 'cut' : 'margin';
   });
   if (acrossIs && acrossIs === downIs) return t(`impose.fit.${acrossIs}Both`, values);
-  const parts = [acrossIs && `${acrossIs}Lr`, downIs && `${downIs}Tb`].filter(Boolean).sort(); // What is cut comes first.
+  const across = acrossIs ? [`${acrossIs}Lr` as const] : [];
+  const down = downIs ? [`${downIs}Tb` as const] : [];
+  const parts = [...across, ...down].sort(); // What is cut comes first.
   return parts.map((part) => t(`impose.fit.${part}`, values)).join(', ');
 }
 

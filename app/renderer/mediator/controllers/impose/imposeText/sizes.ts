@@ -1,13 +1,12 @@
-import { BOOK_SIZES, findStandardSize, SIZE_MATCH_TOL_MM } from '../../../../../shared/impose/bookSizes.ts';
+import { findStandardSize, SIZE_MATCH_TOL_MM } from '../../../../../shared/impose/bookSizes.ts';
 import type { Extent } from '../../../../../shared/impose/imposeCommand.ts';
 import { PAPER_SIZES } from '../../../../../shared/impose/preset.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { t, textOfCode } from '../../../../i18nRenderer.ts';
 import { mm, sizeText } from './numbers.ts';
 
 /** Of a standard size by its key; one that has no name here keeps its key. */
 export function sizeName(key: string | null | undefined): string {
-  const isKnown = BOOK_SIZES.some(({ name }) => name === key);
-  return isKnown ? t(`impose.size.${key}`) : (key ?? '');
+  return key ? textOfCode(`impose.size.${key}`, key) : '';
 }
 
 /** "A5 148×210", "A4 landscape 297×210" or "200×280" */

@@ -1,5 +1,5 @@
 import type { ImposeStop } from '../../../../../shared/impose/imposeCommand.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { t, textOfCode } from '../../../../i18nRenderer.ts';
 import { mm } from './numbers.ts';
 import { pageSizeText } from './sizes.ts';
 import type { Wording } from './warnings.ts';
@@ -47,7 +47,7 @@ export function stopText(stop: ImposeStop, base = ''): StopWording {
     case 'open_failed':
       return {
         head: t('impose.stop.open_failedHead'),
-        detail: t(`impose.stop.reason.${stop.values['reason'] ?? 'damaged'}`),
+        detail: textOfCode(`impose.stop.reason.${stop.values['reason']}`, t('impose.stop.reason.damaged')),
         options: [],
       };
     case 'no_pages':

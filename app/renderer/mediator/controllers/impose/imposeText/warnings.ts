@@ -1,6 +1,6 @@
 import type { ImposeWarning } from '../../../../../shared/impose/imposeCommand.ts';
 import { METHODS } from '../../../../../shared/impose/preset.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { type KeyPart, t, textOfCode } from '../../../../i18nRenderer.ts';
 import { annotsWhat } from './annotations.ts';
 import { autoKindName, autoSizeName, exportReasonText, whenText } from './jobs.ts';
 import { countIn, mm, mm2 } from './numbers.ts';
@@ -48,8 +48,9 @@ function sizeWarningText(warning: ImposeWarning, pages: string): Wording {
 }
 
 const joined = (...parts: string[]) => parts.filter(Boolean).join(' · ');
-const say = (key: string, values?: Values) => t(`impose.warn.${key}`, values);
-const sayCount = (key: string, count: unknown) => (countIn(count) > 0 ? say(key, { count: countIn(count) }) : '');
+type WarningText = KeyPart<'impose.warn.'>;
+const say = (key: WarningText, values?: Values) => t(`impose.warn.${key}`, values);
+const sayCount = (key: WarningText, count: unknown) => (countIn(count) > 0 ? say(key, { count: countIn(count) }) : '');
 /** The auto link sends such a file only once somebody has looked at it. */
 const heldBy = ({ auto }: Values) => (auto ? say('autoHold') : '');
 
@@ -116,7 +117,7 @@ const WARNINGS: Readonly<Record<string, Writer>> = {
   layers_differ: (_, pages) => ({ head: say('layers_differ'), detail: pages }),
   layers_print_state: () => ({ head: say('layers_print_state'), detail: say('layers_print_stateDetail') }),
   choice_applied: ({ choice }, _, { pages: [page] = [] }) => ({
-    head: say('choice_applied', { page, choice: t(`impose.choiceDone.${choice}`) }),
+    head: say('choice_applied', { page, choice: textOfCode(`impose.choiceDone.${choice}`, String(choice)) }),
   }),
   sheet_rotated: ({ w, h }) => ({ head: say('sheet_rotated', { w: mm(w), h: mm(h) }) }),
 

@@ -7,7 +7,7 @@ import {
   PAPER_SIZES,
 } from '../../../../../shared/impose/preset.ts';
 import type { PresetError } from '../../../../../shared/impose/presetErrors.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { type KeyPart, type TextKey, t } from '../../../../i18nRenderer.ts';
 import {
   type Choice,
   form,
@@ -61,7 +61,7 @@ export function presetForm(state: FormState): Markup {
     </div>`;
 }
 
-const say = (key: string) => t(`impose.preset.${key}`);
+const say = (key: KeyPart<'impose.preset.'>) => t(`impose.preset.${key}`);
 const hint = (text: string) => html`<p class="hint">${text}</p>`;
 
 function section(title: string, content: Markup): Markup {
@@ -86,7 +86,7 @@ function choiceRow(path: string, label: string, choices: readonly Choice[], note
 
 const wholeField = (path: string) => numberField(fieldId(path), { step: '1' });
 
-const named = (values: readonly string[], nameOf: (value: string) => string): Choice[] =>
+const named = <T extends string>(values: readonly T[], nameOf: (value: T) => string): Choice[] =>
   values.map((value) => ({ value, label: nameOf(value) }));
 
 function sizeField(record: 'sheet' | 'trim', more?: Markup): Markup {
@@ -97,13 +97,13 @@ function sizeField(record: 'sheet' | 'trim', more?: Markup): Markup {
 const noted = (field: Markup, note?: string) => (note ? stack(field, hint(note)) : field);
 
 function methodFields({ method }: ImposePreset): Markup {
-  const tile = (each: string) => html`
+  const tile = (each: ImposePreset['method']) => html`
     <button type="button" class="imp-method ${each === method && 'on'}" aria-pressed="${String(each === method)}" data-method="${each}">
       <strong>${t(`impose.method.${each}`)}</strong>
       <small>${t(`impose.method.${each}Desc`)}</small>
     </button>`;
   /** Stitched books leave no choice here. */
-  const switchUnlessSaddle = (path: string, always: boolean) =>
+  const switchUnlessSaddle = (path: 'duplex' | 'rotate1', always: boolean) =>
     method === 'saddle'
       ? row('', toggle(`presetAlways.${path}`, say(path), { checked: always, disabled: true }))
       : switchRow(path, say(path));
@@ -200,7 +200,7 @@ function numbersSection({ numbers }: ImposePreset): Markup {
   const positions = named(NUMBER_POSITIONS, (position) => t(`impose.pos.${position}`));
   const position = html`
     <fieldset ${!numbers.enabled && 'disabled'}>${selectField(fieldId('numbers.position'), positions)}</fieldset>`;
-  const margin = (path: string, label: string) =>
+  const margin = (path: string, label: TextKey) =>
     html`<label class="line">${t(label)} ${numberField(fieldId(path), { unit: 'mm' })}</label>`;
   const start = html`
     <div class="choices">

@@ -33,7 +33,7 @@ const TEXTS = {
     kiss: 'stickerSettings.kissCutLayerName',
     hint: 'stickerSettings.cutNameHintCmyk',
   },
-};
+} as const;
 
 /** How the cut lines come out, and under which names; for a `.form`. */
 export class CutNameFields {

@@ -87,8 +87,8 @@ export class DieCutWindowMediator extends StickerWindowMediator<typeof dieCutFie
 
   #generalPage() {
     return form(
-      this.pages.folder('HotFolder', 'hotfolderPath', 'hotfolderPlaceholder'),
-      this.pages.folder('OutputPath', 'outputPath', 'outputPlaceholder'),
+      this.pages.folder('HotFolder', 'stickerSettings.hotfolderPath', 'stickerSettings.hotfolderPlaceholder'),
+      this.pages.folder('OutputPath', 'stickerSettings.outputPath', 'stickerSettings.outputPlaceholder'),
       divider,
       row(t('stickerSettings.stickerBoardSize'), sizeField(this.sizeOptions), this.pages.id('SizePreset')),
       ...this.pages.at('sheet'),

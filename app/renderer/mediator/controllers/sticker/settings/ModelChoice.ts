@@ -1,10 +1,10 @@
 import { LIGHTEST_MODEL } from '../../../../../shared/sticker/backgroundModels.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../../i18nRenderer.ts';
 import { confirm } from '../../../../widgets/confirm.ts';
 import { explained, form, radio, row, stack } from '../../../../widgets/form.ts';
 import { html, type Markup } from '../../../../widgets/markup.ts';
 
-const MODELS: readonly { value: string; name: string; text: string; isComing?: true }[] = [
+const MODELS: readonly { value: string; name: string; text: TextKey; isComing?: true }[] = [
   { value: LIGHTEST_MODEL, name: LIGHTEST_MODEL, text: 'stickerSettings.modelFastest' },
   { value: 'u2net', name: 'u2net', text: 'stickerSettings.modelFast', isComing: true },
   { value: 'isnet-general-use', name: 'isnet', text: 'stickerSettings.modelBalanced', isComing: true },

@@ -58,7 +58,7 @@ export class StickerSheetWindowMediator extends StickerWindowMediator<typeof sti
 
   #generalPage(): Markup {
     return form(
-      this.pages.folder('OutputPath', 'outputPath', 'outputPlaceholder'),
+      this.pages.folder('OutputPath', 'stickerSheetSettings.outputPath', 'stickerSheetSettings.outputPlaceholder'),
       divider,
       row(t('stickerSheetSettings.outputSize'), sizeField(this.sizeOptions), this.pages.id('SizePreset')),
       row(t('stickerSheetSettings.marginLabel'), this.#margins()),

@@ -1,5 +1,5 @@
 import type { FormOf } from '../../../../../shared/settings/fields.ts';
-import { t } from '../../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../../i18nRenderer.ts';
 import type { DialogTab } from '../../../../widgets/Dialog.ts';
 import { checkBox, divider, form, group, pathField, radio, row, stack, textField } from '../../../../widgets/form.ts';
 import type { FieldIds } from '../../../../widgets/formValues.ts';
@@ -40,11 +40,9 @@ export class StickerPages<Table extends StickerFields> {
     return this.#product.prefix + name;
   }
 
-  /** `HotFolder` has its text in `hotfolderPath` and its placeholder in `hotfolderPlaceholder`. */
-  folder(name: 'HotFolder' | 'OutputPath', label: string, placeholder: string): Markup {
-    const { texts } = this.#product;
-    const browse = { id: this.id(`Browse${name}`), label: t(`${texts}.browsePath`) };
-    return row(t(`${texts}.${label}`), pathField(this.id(name), browse, t(`${texts}.${placeholder}`)), this.id(name));
+  folder(name: 'HotFolder' | 'OutputPath', label: TextKey, placeholder: TextKey): Markup {
+    const browse = { id: this.id(`Browse${name}`), label: t(`${this.#product.texts}.browsePath`) };
+    return row(t(label), pathField(this.id(name), browse, t(placeholder)), this.id(name));
   }
 
   cutLines(names: CutNameFields): DialogTab {

@@ -52,7 +52,7 @@ function sheetNavigation(layout: ImposeLayout, sheet: number): Markup {
 }
 
 function sidesSwitch(current: Sides): Markup {
-  const button = ([sides, key]: [string, string]) =>
+  const button = ([sides, key]: [string, (typeof SIDES)[Sides]]) =>
     html`<button type="button" class="${sides === current && 'on'}" id="${`imposeSides-${sides}`}" data-sides="${sides}">${t(`impose.preview.${key}`)}</button>`;
   return html`<span class="imp-seg push">${Object.entries(SIDES).map(button)}</span>`;
 }

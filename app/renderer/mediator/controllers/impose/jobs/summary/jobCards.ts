@@ -1,7 +1,7 @@
 import type { ImposeLayout, ImposeStats } from '../../../../../../shared/impose/imposeCommand.ts';
 import type { ImposeJob } from '../../../../../../shared/impose/imposeJobs.ts';
 import type { ImposePreset } from '../../../../../../shared/impose/preset.ts';
-import { t } from '../../../../../i18nRenderer.ts';
+import { type TextKey, t } from '../../../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../../../widgets/markup.ts';
 import { detectText } from '../../imposeText/detection.ts';
 import { autoKindName, autoSizeName, sourceName } from '../../imposeText/jobs.ts';
@@ -49,16 +49,14 @@ export function heldCard(): Markup {
 const rerunButton = () => html`<button type="button" class="btn" data-does="rerun">${t('impose.side.retry')}</button>`;
 
 export function resultNumbers({ sheets, pages, blanks, duplex }: Partial<ImposeStats>): Markup {
-  const numbers = {
-    statSheets: t('impose.side.sheetsVal', { count: sheets ?? 0 }),
-    statPages: pages,
-    statBlanks: blanks,
-    statPrint: t(duplex ? 'impose.side.duplex' : 'impose.side.simplex'),
-  };
-  const tiles = Object.entries(numbers).map(
-    ([name, value]) => html`<div><dt>${t(`impose.side.${name}`)}</dt><dd>${value}</dd></div>`,
-  );
-  return html`<dl class="imp-stats">${tiles}</dl>`;
+  const tile = (name: TextKey, value: string | number | undefined) =>
+    html`<div><dt>${t(name)}</dt><dd>${value}</dd></div>`;
+  return html`<dl class="imp-stats">${[
+    tile('impose.side.statSheets', t('impose.side.sheetsVal', { count: sheets ?? 0 })),
+    tile('impose.side.statPages', pages),
+    tile('impose.side.statBlanks', blanks),
+    tile('impose.side.statPrint', t(duplex ? 'impose.side.duplex' : 'impose.side.simplex')),
+  ]}</dl>`;
 }
 
 /** Where a job came from that nobody has added here, and what the auto link has done with it. */
