@@ -223,7 +223,7 @@ function copyNativeModules() {
 
 async function writePrograms() {
   const node = folderOf(`node-${platform}-${arch}`);
-  if (!node) throw new Error('The Node.js of the application is not installed: run node tools/setup.js');
+  if (!node) throw new Error('The Node.js of the application is not installed: run node tools/setup.cjs');
   const engineProgram = join(engineDir, 'moxtrel_tool.exe');
   if (platform === 'win32') {
     const program = join(dist, 'Moxtrel Bridge.exe');

@@ -38,7 +38,8 @@ export function installModules() {
     copyFileSync(join(root, name), join(modulesOfWindows, name));
   }
   const options = [`--os=${platform}`, `--cpu=${arch}`, '--ignore-scripts'];
-  const { status } = spawnSync('npm', ['ci', ...options], { cwd: modulesOfWindows, stdio: 'inherit' });
+  const env = { ...process.env, NODE_NO_WARNINGS: '1' }; // As in install.js.
+  const { status } = spawnSync('npm', ['ci', ...options], { cwd: modulesOfWindows, stdio: 'inherit', env });
   if (status !== 0) throw new Error('The modules of Windows could not be installed; the lines above say why.');
   writeFileSync(stamp, lock);
 }

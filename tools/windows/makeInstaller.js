@@ -18,7 +18,7 @@ import { dirname, join, relative, resolve, win32 } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import { buildApplication } from '../build.js';
-import { installPackage } from '../debianPackage.js';
+import { howToInstall, installPackages } from '../debianPackage.js';
 import { dist, root } from '../target.js';
 import { blocksOf } from './blocks.js';
 import { iconFile, numbersOf } from './windowsProgram.js';
@@ -53,7 +53,7 @@ export async function makeRelease(source, target, { compress = true, sign } = {}
     writeFileSync(join(folder, 'files.nsh'), [...takeProgramApart(folder), ...unpack(source, files)].join('\n'));
     writeFileSync(join(folder, 'icon.ico'), await iconFile());
     const paths = [join(folder, PROGRAM), ...files.map((file) => join(source, file))];
-    runMakensis({
+    await runMakensis({
       VERSION: version,
       NUMBERS: numbersOf(version),
       FILES: join(folder, 'files.nsh'),
@@ -124,23 +124,23 @@ function unpack(source, files) {
 }
 
 /** @param {Record<string, string | number>} definitions */
-function runMakensis(definitions) {
+async function runMakensis(definitions) {
   const script = join(dirname(fileURLToPath(import.meta.url)), 'installer.nsi');
   const options = Object.entries(definitions).map(([name, value]) => `-D${name}=${value}`);
-  const { error, status } = spawnSync(findMakensis(), ['-V2', '-INPUTCHARSET', 'UTF8', ...options, script], {
+  const { error, status } = spawnSync(await findMakensis(), ['-V2', '-INPUTCHARSET', 'UTF8', ...options, script], {
     stdio: 'inherit',
   });
-  if (error) throw new Error('NSIS makes the installer: please install it', { cause: error });
+  if (error) throw new Error(`NSIS makes the installer. ${howToInstall('it', 'nsis')}`, { cause: error });
   if (status !== 0) throw new Error('The installer could not be made; the lines above say why');
 }
 
-function findMakensis() {
+async function findMakensis() {
   if (process.platform === 'win32') {
     const folders = [process.env['ProgramFiles(x86)'], process.env['ProgramFiles']];
     const found = folders.map((folder) => join(folder ?? '', 'NSIS/makensis.exe')).find((path) => existsSync(path));
     return found ?? 'makensis';
   }
-  if (!existsSync('/usr/bin/makensis')) installPackage('nsis');
+  if (!existsSync('/usr/bin/makensis')) await installPackages('nsis');
   return 'makensis';
 }
 

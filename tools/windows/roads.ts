@@ -29,7 +29,7 @@ const ROADS = [
 /** Beside the modules of Windows, where Node.js finds them. */
 const place = join(root, '.cache/windows');
 
-prepareWine();
+await prepareWine();
 execFileSync(process.execPath, [join(root, 'tools/build.js'), '--windows'], { stdio: 'inherit' });
 for (const name of ['app', 'engine', 'tools', 'dist']) rmSync(join(place, name), { recursive: true, force: true });
 for (const name of ['app', 'engine', 'tools']) cpSync(join(root, name), join(place, name), { recursive: true });

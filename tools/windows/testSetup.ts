@@ -7,7 +7,7 @@ import { drives, endWine, prepareWine, standIns, startInWine, windowsNode } from
 
 /** The Windows form of the sources under test, and a Windows to run it on. */
 export default async function setup(): Promise<() => void> {
-  prepareWine();
+  await prepareWine();
   execFileSync(process.execPath, [join(root, 'tools/build.js'), '--windows'], { stdio: 'inherit' });
   writeFileSync(standIns, await windowsProgram(windowsNode, '1.0.0', join(root, 'tools/windows/standIns.cjs')));
   const powerShell = join(drives.C, 'windows/system32/WindowsPowerShell/v1.0/powershell.exe');

@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync, type SpawnOptions, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { installPackage } from '../debianPackage.js';
+import { howToInstall, installPackages } from '../debianPackage.js';
 import { root } from '../target.js';
 import { RANDOM_LIBRARY, randomLibrary } from './randomLibrary.js';
 
@@ -42,9 +42,10 @@ export function startOnFullDisk(program: string, args: readonly string[], larges
   return spawn('bash', ['-c', script, program, ...args], { stdio: 'ignore', env: { ...process.env, ...environment } });
 }
 
-export function prepareWine(): void {
-  if (!existsSync('/usr/bin/wine')) installPackage('wine');
-  if (!existsSync('/usr/bin/wine')) throw new Error('The Windows programs run under Wine here: please install it');
+export async function prepareWine(): Promise<void> {
+  if (!existsSync('/usr/bin/wine')) await installPackages('wine');
+  if (!existsSync('/usr/bin/wine'))
+    throw new Error(`The Windows programs run under Wine here. ${howToInstall('it', 'wine')}`);
   if (!existsSync(drives.D)) makeDrives();
   writeFileSync(join(drives.C, 'windows/system32', RANDOM_LIBRARY), randomLibrary());
 }

@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
+import { basename, delimiter, join } from 'node:path';
 import { FacilityUnavailable } from '../../index.ts';
 
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
@@ -19,9 +19,21 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string {
     if (existsSync(chosen)) return chosen;
     throw new FacilityUnavailable('The window', `QK_BROWSER names ${chosen}, which does not exist`);
   }
-  const found = candidates(env).find((path) => existsSync(path));
-  if (!found) throw new FacilityUnavailable('The window', 'install Chromium or Chrome, or name it in QK_BROWSER');
-  return found;
+  const installed = candidates(env).filter((path) => existsSync(path) && statSync(path).isFile());
+  const found = installed.find((path) => !isSnap(path));
+  if (found) return found;
+  const wanted =
+    installed.length > 0 ? 'Chrome (a browser from the Snap Store may not use our folders)' : 'Chromium or Chrome';
+  throw new FacilityUnavailable('The window', `install ${wanted}, or name it in QK_BROWSER`);
+}
+
+/** Ubuntu's Chromium. The system keeps it away from hidden folders, where its profile and what it is sent lie. */
+function isSnap(path: string): boolean {
+  if (process.platform !== 'linux') return false;
+  const program = realpathSync(path);
+  // The package of that name is a short script that leads there.
+  const isScript = statSync(program).size < 100_000;
+  return basename(program) === 'snap' || (isScript && readFileSync(program, 'utf8').includes('/snap/bin/'));
 }
 
 function candidates(env: NodeJS.ProcessEnv): string[] {

@@ -1,4 +1,4 @@
-// Brings a fresh clone to the point where it can be built and run: dependencies, a browser, file dialogs.
+// What setup.cjs loads: installs dependencies, a browser, file dialogs.
 // Plain JavaScript without dependencies, since nothing is installed yet when it first runs: on the Node.js of this
 // machine, while all else runs on the one that comes with the dependencies.
 import { spawnSync } from 'node:child_process';
@@ -6,31 +6,30 @@ import { createHash } from 'node:crypto';
 import { existsSync, linkSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { installPackage } from './debianPackage.js';
+import { howToInstall, installPackages } from './debianPackage.js';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 /** The package with the Node.js that everything else runs on. */
 const ours = `node-${process.platform}-${process.arch}`;
+const { optionalDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
 const STAMP = join(root, 'node_modules', '.installed');
 const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
 
-requireNode();
 installDependencies();
 await installPrograms();
-
-function requireNode() {
-  if (isOlderThan(18, 19)) {
-    fail(`Moxtrel Bridge is installed with Node.js 18.19 or newer; this is ${process.version}.`);
-  }
-}
 
 function installDependencies() {
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
   if (existsSync(STAMP) && readFileSync(STAMP, 'utf8') === wanted) return;
+  if (!optionalDependencies[ours]) {
+    fail(`Moxtrel Bridge does not run on this kind of computer (${process.platform}, ${process.arch}).`);
+  }
   console.log('Installing dependencies (about a minute the first time) …');
-  const result = spawnSync('npm', installation(), { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
+  // An old npm on our newer Node.js gets warnings that concern nobody here.
+  const env = { ...process.env, NODE_NO_WARNINGS: '1' };
+  const result = spawnSync(installation(), { cwd: root, stdio: 'inherit', shell: true, env });
   if (result.status !== 0) fail('The dependencies could not be installed; the lines above say why.');
   putNodeInReach();
   writeFileSync(STAMP, wanted);
@@ -46,10 +45,8 @@ function putNodeInReach() {
 /** On an old Node.js, npm would leave out compiled parts that are made for newer ones: it then runs on ours, too. */
 function installation() {
   const npm = process.env['npm_execpath'];
-  if (!npm || !isOlderThan(22, 12) || (major === 20 && minor >= 19)) return ['ci'];
-  const { optionalDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
-  const script = process.platform === 'win32' ? `"${npm}"` : npm; // A shell reads it there.
-  return ['exec', '--yes', `--package=${ours}@${optionalDependencies[ours]}`, '--', 'node', script, 'ci'];
+  if (!npm || !isOlderThan(22, 12) || (major === 20 && minor >= 19)) return 'npm ci';
+  return `npm exec --yes "--package=${ours}@${optionalDependencies[ours]}" -- node "${npm}" ci`;
 }
 
 /** @param {number} wantedMajor @param {number} wantedMinor */
@@ -68,12 +65,25 @@ async function installPrograms() {
       return false; // Its message speaks of the running application; the one below says what to install.
     }
   };
-  if (!hasBrowser()) installPackage('chromium');
+  const chosen = process.env['QK_BROWSER'];
+  if (chosen && !existsSync(chosen)) fail(`QK_BROWSER names ${chosen}, which does not exist.`);
+  const missing = [...(hasBrowser() || isUbuntu() ? [] : ['chromium']), ...(lacksDialogProgram() ? ['zenity'] : [])];
+  if (missing.length > 0) await installPackages(...missing);
   if (!hasBrowser()) {
-    fail('Moxtrel Bridge shows its window with Chromium or Chrome: please install one of them, then start again.');
+    const howTo = isUbuntu()
+      ? "Please install Chrome from google.com/chrome, then start again: Ubuntu's own Chromium may not use our folders."
+      : howToInstall('one of them', 'chromium');
+    fail(`Moxtrel Bridge shows its window with Chromium or Chrome. ${howTo}`);
   }
-  if (lacksDialogProgram()) installPackage('zenity');
-  if (lacksDialogProgram()) console.log('To choose files and folders in the window, please install zenity or kdialog.');
+  if (lacksDialogProgram()) {
+    console.log(`Files and folders are chosen with zenity or kdialog. ${howToInstall('one of them', 'zenity')}`);
+  }
+}
+
+/** Its package of Chromium is an empty one that leads to the Snap Store (see findBrowser.ts). */
+function isUbuntu() {
+  const file = '/etc/os-release';
+  return existsSync(file) && /^ID=ubuntu$/m.test(readFileSync(file, 'utf8'));
 }
 
 /** @param {string} message @returns {never} */
