@@ -75,6 +75,19 @@ it('nests dropped parts by keyboard, through a change of language and a reload, 
   expect(await isShown('nestingSpinnerOverlay')).toBe(false);
   expect([await text('#nestStatPartsFooter'), await text('#nestStatSheetsFooter')]).toEqual(['13', '300 x 200']);
   expect(await text('#nestWarningTexts')).toContain('Helvetica');
+
+  // The next sheet may have its files in the same folder: it begins when those of the unwanted one have gone.
+  const filesBefore = await run(`new Promise((resolve) => {
+    const runs = ${JSON.stringify(inUserData('hotfolder', 'processing', 'nesting'))};
+    const stop = qk.on('mediator:event', ({ event }) => {
+      if (event === 'StartNesting') resolve(qk.invoke('fs:readDir', runs)), stop();
+    });
+    nestingCompleteCancel.click();
+    startNesting.click();
+  })`);
+  expect(filesBefore).toEqual([]);
+  await becomes('nestingCompleteOverlay', true);
+
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
   await shows('#nestingCompleteConfirm', '完了');
   await application.reload();
