@@ -9,7 +9,9 @@ const args = process.argv.slice(2);
 
 await buildApplication({ development: args.includes('--dev') });
 
-const application = spawn(process.execPath, ['--enable-source-maps', join(dist, 'app/main.js'), ...args], {
+// What opens https on its way answers with a certificate that only the system knows.
+const options = ['--enable-source-maps', '--use-system-ca'];
+const application = spawn(process.execPath, [...options, join(dist, 'app/main.js'), ...args], {
   stdio: 'inherit',
   // Every access to a share that hangs keeps a thread. With the usual four, the application could soon read no file at all.
   env: { UV_THREADPOOL_SIZE: '16', ...process.env },

@@ -1,4 +1,5 @@
 import { type ChildProcess, execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import {
   copyFileSync,
@@ -80,10 +81,7 @@ test('the application finds, fetches and installs its update, and goes on with t
   const application = await new WindowsApplication().prepare();
   try {
     application.program = join(installed, 'program/Moxtrel Bridge.exe');
-    application.environment = {
-      QK_UPDATE_URL: `https://127.0.0.1:${server.port}/1.1.0`,
-      NODE_EXTRA_CA_CERTS: windowsPath(server.certificate),
-    };
+    application.environment = { QK_UPDATE_URL: `https://127.0.0.1:${server.port}/1.1.0` };
     application.saveSettings({ language: { lang: 'ja' } });
     // The update before this one: most of it needs no second download.
     const cache = join(application.userDataDir, 'updates');
@@ -113,7 +111,7 @@ test('the application finds, fetches and installs its update, and goes on with t
     expect(existsSync(menuEntry)).toBe(false);
     expect(existsSync(join(application.userDataDir, 'settings/language.json'))).toBe(true);
   } finally {
-    server.close();
+    await server.close();
     await application.remove();
   }
 }, 300_000);
@@ -184,12 +182,13 @@ test('the folder that a user names keeps what is his', async () => {
   expect(existsSync(own)).toBe(true);
 });
 
-/** Gives out the releases as any web server does, with a certificate of its own. */
+/** Gives out the releases as any web server does, with a certificate that only the system knows. */
 async function releaseServer() {
   const [key, certificate] = [join(folder, 'key.pem'), join(folder, 'certificate.pem')];
   const subject = ['-subj', '/CN=127.0.0.1', '-addext', 'subjectAltName=IP:127.0.0.1'];
   const request = ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', ...subject];
   execFileSync('openssl', [...request, '-keyout', key, '-out', certificate], { stdio: 'ignore' });
+  const forget = await trustCertificate(execFileSync('openssl', ['x509', '-in', certificate, '-outform', 'DER']));
   let sentBytes = 0;
   const options = { key: readFileSync(key), cert: readFileSync(certificate) };
   const server = createServer(options, ({ url = '', headers }, response) => {
@@ -202,5 +201,19 @@ async function releaseServer() {
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
-  return { certificate, port, sentBytes: () => sentBytes, close: () => server.close() };
+  const close = async () => {
+    server.close();
+    await forget();
+  };
+  return { port, sentBytes: () => sentBytes, close };
+}
+
+/** Puts it among the user's root certificates, as virus scanners do with theirs. @returns what takes it out again */
+async function trustCertificate(certificate: Buffer): Promise<() => Promise<unknown>> {
+  const name = createHash('sha1').update(certificate).digest('hex').toUpperCase();
+  const entry = `HKCU\\Software\\Microsoft\\SystemCertificates\\Root\\Certificates\\${name}`;
+  // The stored form is a list of properties, each with its kind, a 1 and its length. Kind 32 is the certificate itself.
+  const blob = Buffer.concat([Buffer.from(Uint32Array.of(32, 1, certificate.length).buffer), certificate]);
+  await exitOf(startInWine('reg', ['add', entry, '/v', 'Blob', '/t', 'REG_BINARY', '/d', blob.toString('hex'), '/f']));
+  return () => exitOf(startInWine('reg', ['delete', entry, '/f']));
 }

@@ -45,7 +45,8 @@ function prepared(main) {
   try {
     const settings = join(folder, 'settings.json');
     const output = join(folder, 'launcher.blob');
-    const execArgv = ['--disable-warning=ExperimentalWarning'];
+    // Virus scanners that open https answer with a certificate that only the system knows.
+    const execArgv = ['--disable-warning=ExperimentalWarning', '--use-system-ca'];
     writeFileSync(settings, JSON.stringify({ main, output, execArgv, disableExperimentalSEAWarning: true }));
     execFileSync(process.execPath, ['--experimental-sea-config', settings], { stdio: 'pipe' });
     return readFileSync(output);
