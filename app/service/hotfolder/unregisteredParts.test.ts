@@ -49,7 +49,7 @@ async function start() {
   await services.sheetdb.start();
   await services.hotfolder.finishEarlierParts();
   const sheets = () => services.sheetdb.getQueuedJobs().map(({ job_id, quantity }) => `${job_id} ${quantity}`);
-  return { ...services, sheets };
+  return { ...services, bus, sheets };
 }
 
 function damageDatabases(): void {
@@ -79,6 +79,13 @@ it('registers parts that the database does not know, however far they are, and n
   for (const job_id of ['hotfolder drawn', 'hotfolderSticker drawn']) {
     expect(third.db.respondToGetJobData({ job_id })).toMatchObject({ file_name: `${job_id}.pdf` });
   }
+});
+
+it('registers parts that came in while the database could not be opened', async () => {
+  const { bus, sheets } = await start();
+  queue('hotfolderSheet', 'came meanwhile');
+  bus.notification('DatabaseOpened', { spot: 'sheets' });
+  await vi.waitFor(() => expect(sheets()).toEqual(['came meanwhile 1']));
 });
 
 it('leaves sheets alone that an earlier version deleted without a note', async () => {

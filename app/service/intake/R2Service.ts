@@ -194,6 +194,7 @@ export class R2Service
   /** After a time in which nothing that was announced could reach us. */
   #catchUp(reason: string): void {
     this.#orders.expectMissed();
+    void this.#summaries.resendUndelivered();
     this.#missedFiles.trigger(reason);
     this.#missedOrders.trigger(reason);
   }

@@ -81,6 +81,16 @@ test('what did not arrive is sent after the next start, with the reason that it 
   expect(serverOf(old)).toBeUndefined();
 });
 
+test('what did not arrive while the line was down is sent once when it is back', async () => {
+  const [late, refused] = [await inspected('late'), await inspected('refused for good')];
+  for (const status of [503, 503, 503, 413]) web.answerNext('intake_inspect', status);
+  expect([await summaries.send(late), await summaries.send(refused)]).toEqual(['failed', 'failed']);
+
+  web.requests.length = 0;
+  for (const _ of [1, 2]) await summaries.resendUndelivered(0);
+  expect(sentCodes()).toEqual([['late', undefined]]);
+});
+
 test('the outcome of an earlier inspection is not written into a newer one', async () => {
   const path = await inspected('again', new Date(Date.now() - 1));
   const sent = summaries.send(path);

@@ -39,7 +39,7 @@ interface Sending {
 
 /**
  * Tells the web service what was found in each file, and again when that changes. Nobody waits for it. What could not be
- * sent is sent after the next start: each record knows by itself whether the web service has it.
+ * sent is sent when the line is back, or after the next start: each record knows by itself whether the web service has it.
  */
 export class InspectSummaries {
   /** Hears of every submission when a first summary of its files has ended, also where it did not arrive. */
@@ -48,6 +48,8 @@ export class InspectSummaries {
   /** The folder below which customers' folders lie. */
   readonly #saveFolder: () => Promise<string | null>;
   readonly #sending = new Map<string, Sending>();
+  /** Records that did not arrive in this run. */
+  readonly #undelivered = new Set<string>();
   readonly #stop = new AbortController();
   #build: string | null | undefined;
 
@@ -92,8 +94,10 @@ export class InspectSummaries {
     });
     const sending: Sending = { done };
     this.#sending.set(recordPath, sending);
-    void done.then(() => {
+    void done.then((result) => {
       if (!sending.next) this.#sending.delete(recordPath);
+      if (result === 'failed' || result === 'skipped:no_qk_id') this.#undelivered.add(recordPath);
+      else this.#undelivered.delete(recordPath);
     });
     return done;
   }
@@ -180,7 +184,20 @@ export class InspectSummaries {
 
   /** Everything that the web service should have and has not, the oldest first. */
   async resendPending(gapMs = RESEND_GAP_MS): Promise<void> {
-    const waiting = await recordsToSend();
+    await this.#resend(await recordsToSend(), gapMs);
+  }
+
+  /** The line was down for a while. It never fails. */
+  async resendUndelivered(gapMs = RESEND_GAP_MS): Promise<void> {
+    const waiting: string[] = [];
+    for (const path of this.#undelivered) {
+      const record = await readJson(path);
+      if (record && isToSend(record)) waiting.push(path);
+    }
+    await this.#resend(waiting, gapMs);
+  }
+
+  async #resend(waiting: readonly string[], gapMs: number): Promise<void> {
     if (waiting.length > 0) this.#core.logger.log('[R2Service] 검사 요약 재전송 대상:', waiting.length);
     for (const [index, path] of waiting.entries()) {
       if (index > 0) await wait(gapMs, undefined, { ref: false });
