@@ -46,8 +46,10 @@ it('clears what interrupted saves have left, and nothing else', async () => {
   const abandoned = ['session.json.0a1b2c3d.tmp', 'hotfolder/queued/1/nested.pdf.4711.tmp'];
   const others = ['settings/a.json', 'hotfolder/queued/1/my.tmp', 'browser/Default/a.0a1b2c3d.tmp'];
   const kept = [...others.map((name) => written(name, 48)), written('settings/a.json.0a1b2c3d.tmp', 0)];
-  const cleared = abandoned.map((name) => written(name, 2));
-  await clearUnfinishedFiles(folder);
+  const many = Array.from({ length: 50 }, (_, index) => `${index}.4711.tmp`);
+  const cleared = [...abandoned, ...many].map((name) => written(name, 2));
+  // Each finds files gone that it has just seen.
+  await Promise.all([1, 2, 3].map(() => clearUnfinishedFiles(folder)));
   expect(cleared.filter((path) => existsSync(path))).toEqual([]);
   expect(kept.filter((path) => !existsSync(path))).toEqual([]);
 });

@@ -1,4 +1,4 @@
-import { accessSync, chmodSync, constants, existsSync, mkdirSync, statSync } from 'node:fs';
+import { accessSync, chmodSync, constants, type Dirent, existsSync, mkdirSync, statSync } from 'node:fs';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../shared/errors.ts';
@@ -36,16 +36,16 @@ export function openDataFolder(folder: string): void {
 /** Removes what interrupted runs have left half written. Only for the one application that uses the folder. */
 export async function clearUnfinishedFiles(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
-    const path = join(folder, entry.name);
-    if (entry.isDirectory() && entry.name !== BROWSER_FOLDER) {
-      await clearUnfinishedFiles(path).catch(ignoreMissing); // Jobs come and go meanwhile.
-    } else if (entry.isFile() && UNFINISHED.test(entry.name)) {
-      const { mtimeMs } = await stat(path);
-      if (Date.now() - mtimeMs > ABANDONED_MS) await rm(path, { force: true });
-    }
+    // What goes meanwhile, as jobs do, or is in use keeps nothing else from being cleared. The next start looks again.
+    await clearIfUnfinished(join(folder, entry.name), entry).catch(() => undefined);
   }
 }
 
-function ignoreMissing(error: NodeJS.ErrnoException): void {
-  if (error.code !== 'ENOENT') throw error;
+async function clearIfUnfinished(path: string, entry: Dirent): Promise<void> {
+  if (entry.isDirectory() && entry.name !== BROWSER_FOLDER) {
+    await clearUnfinishedFiles(path);
+  } else if (entry.isFile() && UNFINISHED.test(entry.name)) {
+    const { mtimeMs } = await stat(path);
+    if (Date.now() - mtimeMs > ABANDONED_MS) await rm(path, { force: true });
+  }
 }

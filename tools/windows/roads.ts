@@ -24,6 +24,7 @@ const ROADS = [
   'app/service/base',
   'app/service/engine',
   'app/shared/intake',
+  'app/host/chromium/browser/menuEntries.test.ts',
 ];
 
 /** Beside the modules of Windows, where Node.js finds them. */

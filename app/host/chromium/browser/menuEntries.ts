@@ -24,7 +24,7 @@ export async function environmentWithoutMenuEntries(profileDir: string): Promise
 export async function removeShortcuts(profileDir: string): Promise<void> {
   // As bytes: texts of two-byte letters are looked for at even places only, and links have them anywhere.
   const ours = Buffer.from(profileDir, process.platform === 'win32' ? 'utf16le' : 'utf8');
-  for (const folder of shortcutFolders()) {
+  for (const folder of await shortcutFolders()) {
     const names = await readdir(folder).catch(() => []);
     for (const path of names.filter((name) => /\.(lnk|desktop)$/.test(name)).map((name) => join(folder, name))) {
       const content = await readFile(path).catch(() => Buffer.of()); // A link that leads nowhere.
@@ -33,9 +33,12 @@ export async function removeShortcuts(profileDir: string): Promise<void> {
   }
 }
 
-function shortcutFolders(): string[] {
+async function shortcutFolders(): Promise<string[]> {
   if (process.platform === 'darwin') return [];
   if (process.platform !== 'win32') return [systemFolder('desktop')];
   const programs = join(process.env['APPDATA'] ?? '', 'Microsoft/Windows/Start Menu/Programs');
-  return [systemFolder('desktop'), programs, join(programs, 'Chrome Apps'), join(programs, 'Chromium Apps')];
+  // Browsers have a folder there for apps, whose name depends on their language.
+  const entries = await readdir(programs, { withFileTypes: true }).catch(() => []);
+  const folders = entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(programs, name));
+  return [systemFolder('desktop'), programs, ...folders];
 }
