@@ -8,7 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { localDay } from '../../../shared/impose/autoRules.ts';
 import type { ImposeJob } from '../../../shared/impose/imposeJobs.ts';
@@ -52,9 +52,18 @@ const detected = (size: { w: number; h: number }) =>
 /** Two looks, as long as a file must stay unchanged. */
 async function look(): Promise<string[]> {
   for (const _ of '12') await stage.service.auto.watcher.tick();
-  await vi.waitFor(() => expect(stage.service.jobs.list.length).toBeGreaterThan(0), 5000);
+  await vi.waitFor(() => expect(filesWithoutJob()).toEqual([]), 5000);
   return stage.settled();
 }
+
+function filesWithoutJob(): string[] {
+  const files = readdirSync(root).flatMap((kind) =>
+    readdirSync(join(root, kind)).map((name) => join(root, kind, name)),
+  );
+  const isKnown = (path: string) => stage.service.jobs.list.some(({ auto }) => auto?.inputPath === path && !auto.moved);
+  return files.filter((path) => /^[^~.].*\.pdf$/i.test(basename(path)) && statSync(path).size > 0 && !isKnown(path));
+}
+
 const inDone = (kind: string) => join(root, kind, '처리됨', localDay(new Date()));
 const sidecarOf = (orderKey: string) =>
   JSON.stringify({ v: 1, product: 'A4', intakeRef: { orderKey }, content: { sha256: 'same', size: 1 } });

@@ -197,9 +197,10 @@ export class AutoLink {
     const auto = job.auto!;
     Object.assign(auto, { moved: true, replaced: true, phase: 'manual' });
     this.service.logger.info('[ImposeService] 입력 파일이 바뀜:', job.id);
-    if (!result?.output || result.copy) return this.service.jobs.remove(job);
+    if (result?.copy) result.output = null; // It was the file itself.
+    if (!result?.output && !exported) return this.service.jobs.remove(job);
     const isWaiting = status === 'queued' || status === 'running'; // Its next run will say that there is no file.
-    if (!exported && !isWaiting) {
+    if (result && !exported && !isWaiting) {
       result.warnings.push(holdWarning('auto_replaced', auto.kind));
       Object.assign(job, { status: 'review', acked: false });
     }
@@ -214,7 +215,7 @@ export class AutoLink {
       try {
         if (await this.folders.isGone(auto.inputPath)) auto.moved = true;
         else if (!auto.moved && !(await archiveInput(job, auto, () => this.isReplaced(job)))) {
-          Object.assign(auto, { moved: true, replaced: true });
+          await this.letGo(job);
         }
       } catch (error) {
         this.service.logger.warn('[ImposeService] 입력 파일을 처리됨 폴더로 옮기지 못함:', job.id, codeOf(error));
