@@ -6,8 +6,8 @@ import {
   defaultWhiteUnderOption,
 } from '../../shared/mediator/defaultOptions.ts';
 import { valuesInUse } from '../../shared/settings/fields.ts';
-import { freeformFields } from '../../shared/settings/freeformNesting.ts';
-import { dieCutFields } from '../../shared/settings/stickers.ts';
+import { type FreeformOptions, freeformFields } from '../../shared/settings/freeformNesting.ts';
+import { type DieCutOptions, dieCutFields } from '../../shared/settings/stickers.ts';
 import type { NestingOptionsRecord } from '../../shared/settingsRecords.ts';
 import { perMM } from '../../shared/units.ts';
 
@@ -16,6 +16,8 @@ export type NestingConfig = Pick<
   Config,
   'perMM' | 'nestOptions' | 'spotColorOption' | 'whiteUnderOption' | 'cutLineOption' | 'nestingOutputPath'
 >;
+
+const BLOCKS = ['nestOptions', 'spotColorOption', 'whiteUnderOption', 'cutLineOption'] as const;
 
 export type NestingKey = 'nesting_options' | 'sticker_nesting_options';
 
@@ -44,7 +46,7 @@ function asShown(key: NestingKey, record: NestingOptionsRecord): NestingOptionsR
 
 /** Has the configuration follow a product; nothing of another one's options stays. */
 export function useProductOptions(options: NestingConfig, config: NestingConfig): void {
-  for (const block of ['nestOptions', 'spotColorOption', 'whiteUnderOption', 'cutLineOption'] as const) {
+  for (const block of BLOCKS) {
     const target: Record<string, unknown> = config[block] as never;
     for (const name of Object.keys(target)) delete target[name];
     Object.assign(target, options[block]);
@@ -53,81 +55,114 @@ export function useProductOptions(options: NestingConfig, config: NestingConfig)
   else delete config.nestingOutputPath;
 }
 
+type Settings = FreeformOptions & DieCutOptions;
+type Changes = { [Block in (typeof BLOCKS)[number]]?: Partial<NestingConfig[Block]> };
+
+/**
+ * What each setting of the two products changes in the options by which sheets are made. None can be left out: it would
+ * be shown in the settings window and do nothing.
+ */
+const CHANGES: {
+  readonly [Name in keyof Settings]: ((value: Settings[Name], config: NestingConfig) => Changes) | null;
+} = {
+  width: (width) => ({ nestOptions: { nestWidth: width, nestWidthPixel: width * perMM } }),
+  height: (height) => ({ nestOptions: { nestHeight: height, nestHeightPixel: height * perMM } }),
+  gap: (value, { nestOptions }) => {
+    const gap = value + nestOptions.gapCorrection;
+    return { nestOptions: { gap, nfpGap: gap } };
+  },
+  binPadding: (nestBinPadding) => ({ nestOptions: { nestBinPadding } }),
+  nfpRotations: (list) => ({ nestOptions: { nfpRotations: degreesIn(list) } }),
+
+  registerMarkEnabled: (registerMarkEnabled) => ({ nestOptions: { registerMarkEnabled } }),
+  registerMarkType: (type) => ({ nestOptions: { registerMarkType: type === 'circle' ? 'circle' : 'L' } }),
+  registerMarkMargin: (registerMarkMargin) => ({ nestOptions: { registerMarkMargin } }),
+  regMarkLLength: (regMarkLLength) => ({ nestOptions: { regMarkLLength } }),
+  regMarkLLineWidth: (regMarkLLineWidth) => ({ nestOptions: { regMarkLLineWidth } }),
+  regMarkLMargin: (regMarkLMargin) => ({ nestOptions: { regMarkLMargin } }),
+  whiteUnderEnabled: (enabled) => ({ whiteUnderOption: { enabled } }),
+  whiteUnderSize: (size) => ({ whiteUnderOption: { size } }),
+  whiteUnderSpotName: (name) => ({ whiteUnderOption: { spotName: name || undefined } }),
+  whiteUnderOverprint: (overprint) => ({ whiteUnderOption: { overprint } }),
+
+  spotColorEnabled: (enabled) => ({ spotColorOption: { enabled } }),
+  cutlineWidth: (width) => ({
+    spotColorOption: { tint: width },
+    cutLineOption: { cutline_width_pt: width * perMM },
+  }),
+  cutlineOffset: (offset_mm) => ({ cutLineOption: { offset_mm } }),
+  // The mask always shrinks, whichever sign the user typed.
+  maskOffset: (offset) => ({ cutLineOption: { mask_offset_mm: -Math.abs(offset) } }),
+  targetSizeMm: (target_size_mm) => ({ cutLineOption: { target_size_mm } }),
+
+  // Several make one option: `combined` has them.
+  registerMark: null,
+  registerMark2: null,
+  spotC: null,
+  spotM: null,
+  spotY: null,
+  spotK: null,
+  cutline1: null,
+  cutline2: null,
+  cutline3: null,
+
+  // Whoever works with these reads the record itself.
+  autoDownloadPdf: null,
+  skipNestingConfirm: null,
+  cutMode: null,
+  cutWidthMode: null,
+  cutWidthMm: null,
+  cutPdfMarkMode: null,
+  qtyRule: null,
+  qtyDelimiter: null,
+  qtyPosition: null,
+  kissCutEnabled: null,
+  kissCutWidth: null,
+  kissCutOffset: null,
+  kissCutSpotC: null,
+  kissCutSpotM: null,
+  kissCutSpotY: null,
+  kissCutSpotK: null,
+  rembgModel: null,
+  borderEnabled: null,
+  borderType: null,
+  borderMargin: null,
+  borderRadius: null,
+};
+
 /** Copies the user's nesting options into the configuration. What the record leaves out keeps its current value. */
 export function applyNestingOptions(record: NestingOptionsRecord, config: NestingConfig): void {
-  applySheet(record, config);
-  applyRegisterMarks(record, config);
-  applySpotColor(record, config);
-  applyCutLine(record, config);
-  copyGiven(config.whiteUnderOption, {
-    enabled: record.whiteUnderEnabled,
-    size: record.whiteUnderSize,
-    overprint: record.whiteUnderOverprint,
-    spotName: record.whiteUnderSpotName || undefined,
-  });
+  for (const [name, change] of Object.entries(CHANGES)) {
+    const value = record[name as keyof NestingOptionsRecord];
+    if (change && isGiven(value)) take(change(value as never, config), config);
+  }
+  take(combined(record), config);
   if (record.outputPath) config.nestingOutputPath = record.outputPath;
 }
 
-function applySheet(record: NestingOptionsRecord, { nestOptions, perMM }: NestingConfig): void {
-  const { width, height } = record;
-  const gap = isGiven(record.gap) ? record.gap + nestOptions.gapCorrection : undefined;
-  copyGiven(nestOptions, {
-    nestWidth: width,
-    nestWidthPixel: isGiven(width) ? width * perMM : undefined,
-    nestHeight: height,
-    nestHeightPixel: isGiven(height) ? height * perMM : undefined,
-    gap,
-    nfpGap: gap,
-    nestBinPadding: record.binPadding,
-    rotations: degreesIn(record.rotations),
-    nfpRotations: degreesIn(record.nfpRotations),
-  });
+function take(changes: Changes, config: NestingConfig): void {
+  for (const block of BLOCKS) copyGiven(config[block], changes[block] ?? {});
 }
 
-function applyRegisterMarks(record: NestingOptionsRecord, { nestOptions }: NestingConfig): void {
-  if (isGiven(record.registerMark)) {
-    const sizes = [record.registerMark, record.registerMark2 ?? 0];
-    nestOptions.registerMark = Math.max(...sizes);
-    nestOptions.registerMark2 = Math.min(...sizes);
-  }
-  if (isGiven(record.registerMarkType)) {
-    nestOptions.registerMarkType = record.registerMarkType === 'circle' ? 'circle' : 'L';
-  }
-  copyGiven(nestOptions, {
-    registerMarkEnabled: record.registerMarkEnabled,
-    registerMarkMargin: record.registerMarkMargin,
-    regMarkLLength: record.regMarkLLength,
-    regMarkLLineWidth: record.regMarkLLineWidth,
-    regMarkLMargin: record.regMarkLMargin,
-  });
-}
-
-function applySpotColor(record: NestingOptionsRecord, { spotColorOption }: NestingConfig): void {
+function combined(record: NestingOptionsRecord): Changes {
+  const marks = isGiven(record.registerMark) ? [record.registerMark, record.registerMark2 ?? 0] : [];
   const percentages = [record.spotC, record.spotM, record.spotY, record.spotK];
-  copyGiven(spotColorOption, {
-    enabled: record.spotColorEnabled,
-    spotName: (record.spotColorEnabled && record.spotColorName) || 'CutContour',
-    cmykValues: percentages.some(isGiven) ? percentages.map((value) => (value ?? 0) / 100).join(',') : undefined,
-    renderMode: record.cutlineRenderMode || undefined,
-    cutlineWidthMode: record.cutlineWidthMode || 'original',
-    tint: record.cutlineWidth,
-  });
-}
-
-function applyCutLine(record: NestingOptionsRecord, { cutLineOption, spotColorOption, perMM }: NestingConfig): void {
   const layerNames = cutLineLayerNames(record);
-  if (layerNames.length > 0) {
-    spotColorOption.layerNames = layerNames;
-    spotColorOption.layerName = layerNames[0]!;
-    cutLineOption.cutline_layer_name = layerNames[0]!;
-  }
-  copyGiven(cutLineOption, {
-    cutline_width_pt: isGiven(record.cutlineWidth) ? record.cutlineWidth * perMM : undefined,
-    offset_mm: record.cutlineOffset,
-    // The mask always shrinks, whichever sign the user typed.
-    mask_offset_mm: isGiven(record.maskOffset) ? -Math.abs(record.maskOffset) : undefined,
-    target_size_mm: record.targetSizeMm,
-  });
+  const [layerName] = layerNames;
+  return {
+    nestOptions: {
+      rotations: degreesIn(record.rotations),
+      ...(marks.length > 0 && { registerMark: Math.max(...marks), registerMark2: Math.min(...marks) }),
+    },
+    spotColorOption: {
+      spotName: (record.spotColorEnabled && record.spotColorName) || 'CutContour',
+      cmykValues: percentages.some(isGiven) ? percentages.map((value) => (value ?? 0) / 100).join(',') : undefined,
+      renderMode: record.cutlineRenderMode || undefined,
+      cutlineWidthMode: record.cutlineWidthMode || 'original',
+      ...(layerName && { layerName, layerNames }),
+    },
+    cutLineOption: { cutline_layer_name: layerName },
+  };
 }
 
 /** The names under which a part's PDF may hold its cut line; older records name up to three one by one. */

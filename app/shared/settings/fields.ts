@@ -1,4 +1,5 @@
 import type { TextKey } from '../i18n/i18n.ts';
+
 /** One setting: its value where none is stored, and how a record and a form are read. */
 export interface Field<T> {
   readonly default: T;

@@ -1,4 +1,5 @@
 import type { TextKey } from '../../../../i18nRenderer.ts';
+
 /** What the screen needs to know before it can receive customers' files. Unset folders are empty. */
 export interface IntakeStartSetup {
   readonly savePath: string;
