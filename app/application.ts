@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Host, PageGone } from './host/index.ts';
+import { FacilityUnavailable, type Host, PageGone } from './host/index.ts';
 import { applicationDataDir, type Runtime } from './service/base/runtime.ts';
 import { initLogger } from './service/base/ServiceLogger.ts';
 import { serviceMediator } from './service/base/ServiceMediator.ts';
@@ -102,7 +102,8 @@ async function orExit(shell: ShellContext, openWindow: () => Promise<void>): Pro
   } catch (error) {
     // The user has closed it while it opened.
     if (error instanceof PageGone) return shell.host.life.quit();
-    console.error('[Main] The window could not be opened:', error);
+    const isMissing = error instanceof FacilityUnavailable; // Its message says what to install.
+    console.error('[Main] The window could not be opened:', isMissing ? error.message : error);
     await attempt('Message', () => tellWindowFailure(shell, error));
     await shell.host.life.exit(1);
   }
