@@ -46,10 +46,12 @@ it('clears what interrupted saves have left, and nothing else', async () => {
   const abandoned = ['session.json.0a1b2c3d.tmp', 'hotfolder/queued/1/nested.pdf.4711.tmp'];
   const others = ['settings/a.json', 'hotfolder/queued/1/my.tmp', 'browser/Default/a.0a1b2c3d.tmp'];
   const kept = [...others.map((name) => written(name, 48)), written('settings/a.json.0a1b2c3d.tmp', 0)];
-  const many = Array.from({ length: 50 }, (_, index) => `${index}.4711.tmp`);
-  const cleared = [...abandoned, ...many].map((name) => written(name, 2));
-  // Each finds files gone that it has just seen.
-  await Promise.all([1, 2, 3].map(() => clearUnfinishedFiles(folder)));
+  const cleared = abandoned.map((name) => written(name, 2));
+  const going = Array.from({ length: 50 }, (_, index) => written(`${index}.4711.tmp`, 2));
+  const clearing = clearUnfinishedFiles(folder);
+  while (going.every((path) => existsSync(path))) await new Promise(setImmediate);
+  for (const path of going) rmSync(path, { force: true }); // It has seen them all.
+  await clearing;
   expect(cleared.filter((path) => existsSync(path))).toEqual([]);
   expect(kept.filter((path) => !existsSync(path))).toEqual([]);
 });
