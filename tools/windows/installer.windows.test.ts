@@ -70,6 +70,7 @@ function expectWhole(version: string): void {
   expect(readdirSync(installed).sort()).toEqual(['Uninstall.exe', 'program']);
   const own = readdirSync(join(installed, 'program/app')).filter((name) => name.startsWith('only-in'));
   expect(own).toEqual([`only-in-${version}.txt`]);
+  expect(existsSync(join(installed, 'program/LICENSES.txt'))).toBe(true);
 }
 
 test('the application finds, fetches and installs its update, and goes on with the same data', async () => {

@@ -24,7 +24,7 @@ import { blocksOf } from './blocks.js';
 import { iconFile, numbersOf } from './windowsProgram.js';
 
 const PROGRAM = 'Moxtrel Bridge.exe';
-const PARTS = ['node_modules', 'resources', 'app', 'package.json'];
+const PARTS = ['LICENSES.txt', 'node_modules', 'resources', 'app', 'package.json'];
 /** The engine, which the installer makes out of the program, and a link that only development runs need. */
 const NEEDLESS = /^(resources\/python\/moxtrel_tool\.exe$|app\/assets\/)/;
 /** What changes with every version stands at the end, so that an update fetches it in few pieces. */
