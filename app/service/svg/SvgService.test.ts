@@ -208,21 +208,27 @@ it('measures parts without a cut line again once cut lines have other names, but
   expect(measured()).toEqual(['found']);
 });
 
-it('measures a sticker again when the name of its die cut has become that of a kiss cut', async () => {
+it('measures a sticker again when the name of its die cut is now one of a kiss cut', async () => {
   workPath = workFolderPath('hotfolderSticker');
   serviceRegistry.register('settings', new SettingsService({ serviceMediator: bus, logger }));
   bus.addService('svg', service);
   const names = {
     foreign: 'data-names="Old,CutContour" data-sought="Old"',
+    otherWayRound: 'data-names="PerfCutContour" data-sought="PerfCutContour"',
     ours: 'data-names="CutContour" data-sought=""',
   };
   for (const [jobId, attributes] of Object.entries(names)) {
     part(jobId);
     for (const ending of ['', '_flattened']) drawn(jobId, `<svg ${attributes}>`, ending);
   }
-  const stickers = { dieCutSpotName: 'PerfCutContour', kissCutSpotName: 'CutContour' };
-  await serviceRegistry.get('settings')!.saveSettings('sticker_nesting_options', stickers);
-  const run = { hotfolder_dir: workPath, kiss_name: 'CutContour' };
-  await vi.waitFor(() => expect(runs.map(({ payload }) => payload)).toContainEqual(expect.objectContaining(run)));
-  expect(Object.keys(names).map((id) => existsSync(jobFiles(workPath, id).flattened))).toEqual([false, true]);
+  const measuredAfter = async (dieCutSpotName: string) => {
+    const stickers = { dieCutSpotName, kissCutSpotName: 'CutContour' };
+    await serviceRegistry.get('settings')!.saveSettings('sticker_nesting_options', stickers);
+    const run = { hotfolder_dir: workPath, layer: expect.stringContaining(dieCutSpotName), kiss_name: 'CutContour' };
+    await vi.waitFor(() => expect(runs.map(({ payload }) => payload)).toContainEqual(expect.objectContaining(run)));
+    runs.at(-1)!.end();
+    return Object.keys(names).filter((id) => existsSync(jobFiles(workPath, id).flattened));
+  };
+  expect(await measuredAfter('PerfCutContour')).toEqual(['otherWayRound', 'ours']);
+  expect(await measuredAfter('ThroughCut')).toEqual(['ours']);
 });

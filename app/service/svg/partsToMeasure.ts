@@ -1,3 +1,4 @@
+import { DEFAULT_KISS_CUT_NAME } from '../../shared/sticker/stickerCutNames.ts';
 import { fileExists, readText, removeWhenFree } from '../base/files.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
 import type { CutLayerNames } from './cutLayers.ts';
@@ -10,13 +11,14 @@ import { escaped } from './placementSvg.ts';
  */
 export async function measuredUnderOtherNames(workPath: string, names: CutLayerNames): Promise<string[]> {
   const layer = escaped(names.layer);
-  const kiss = escaped(names.kiss_name ?? '');
+  const kissNames = names.kiss_name ? [names.kiss_name, DEFAULT_KISS_CUT_NAME] : [];
+  const notDie = kissNames.map(escaped).filter((name) => !layer.split(',').includes(name));
   const found: string[] = [];
   for (const jobId of await queuedJobIds(workPath)) {
     const { svg, flattened } = jobFiles(workPath, jobId);
     const drawing = (await fileExists(flattened)) && (await readText(svg).catch(() => null));
     const [, by, sought = ''] = (drawing && / data-names="([^"]*)"(?: data-sought="([^"]*)")?/.exec(drawing)) || [];
-    const isNowKiss = kiss && sought && by?.split(',').includes(kiss) && !layer.split(',').includes(kiss);
+    const isNowKiss = sought && by?.split(',').some((name) => notDie.includes(name));
     if (isNowKiss || (by === '' && sought !== layer)) found.push(jobId);
   }
   return found;
