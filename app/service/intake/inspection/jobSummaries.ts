@@ -3,10 +3,8 @@ import type { StructureAction } from '../../../shared/intake/fixCommands.ts';
 import type { ColourStage, FontStage, StageResult, StructureStage } from '../../../shared/intake/fixStages.ts';
 import type { ImageCheck } from '../../../shared/intake/inspectCommand.ts';
 import {
-  type FindingByCode,
   findingByCode,
   type InspectResult,
-  type IntakeCode,
   type IntakeFinding,
   inspectLevel,
   type OrderPaper,
@@ -20,86 +18,60 @@ import type {
   Type3RgbSummary,
 } from '../../../shared/intake/jobSummaries.ts';
 import type { Type3RgbFix } from '../../../shared/intake/spot2cmykCommand.ts';
+import { summariseFindings } from '../report/findings/index.ts';
 
 const MOST_LISTED_PAGES = 40;
 
+/** Numbers count findings. */
+const NOTHING_FOUND: Partial<InspectSummary> = {
+  damagedPages: 0,
+  repaired: false,
+  imagePages: [],
+  missingImagePages: [],
+  contentTail: 0,
+  openFailed: false,
+  notPdf: null,
+  pageCountMismatch: false,
+  orphanRefs: 0,
+  orphanRefsMinor: 0,
+  encrypted: null,
+  fonts: 0,
+  typeMismatch: 0,
+  typeErrors: 0,
+  spotRisk: false,
+  type3Shared: 0,
+  type3Rgb: 0,
+  printerMarks: false,
+  printAnnots: 0,
+  printWidgets: 0,
+  type3Fonts: 0,
+  sizes: 0,
+  sameFile: null,
+  hidden: false,
+  aiNoPdf: false,
+  aiLegacy: false,
+  aiSuspect: false,
+  hiddenLayers: null,
+  illustrator: null,
+  timeout: false,
+};
+
 export function inspectJobSummary(result: InspectResult): Partial<InspectSummary> {
   if (!result.ok) return { level: 'caution', code: 'inspect_failed', reason: result.error ?? null };
-  const get = findingByCode(result.findings);
-  const has = (code: IntakeCode) => get(code) !== undefined;
-  const notPdf = get('not_pdf');
-  const types = get('font_type_mismatch')?.fonts ?? [];
-  const annotations = get('print_annots');
-  const type3 = get('type3_fonts');
-  const sizes = get('mixed_page_sizes');
-  const layers = get('hidden_layer_content');
-  const illustrator = get('illustrator_native');
-  const incomplete = get('inspect_incomplete');
+  const found = summariseFindings(result.findings);
   return {
     level: inspectLevel(result),
-    damagedPages: get('page_load_failed')?.pages.length ?? 0,
-    repaired: has('structure_repaired'),
-    ...imageDamage(get),
-    contentTail: get('content_tail_cut')?.pages.length ?? 0,
-    openFailed: has('open_failed'),
-    notPdf: notPdf ? { zeroFilled: notPdf.zero_filled } : null,
-    pageCountMismatch: has('page_count_mismatch'),
-    orphanRefs: get('orphan_page_ref')?.ref_count ?? 0,
-    orphanRefsMinor: get('orphan_page_ref_minor')?.ref_count ?? 0,
-    encrypted: get('encrypted')?.kind ?? null,
-    fonts: get('fonts_not_embedded')?.fonts.length ?? 0,
-    typeMismatch: types.length,
-    typeErrors: types.reduce((sum, { affected }) => sum + affected, 0),
-    spotRisk: has('spot_blend_risk'),
-    type3Shared: get('type3_shared')?.fonts ?? 0,
-    type3Rgb: get('type3_rgb_text')?.count ?? 0,
-    printerMarks: has('printer_marks_layer'),
-    printAnnots: annotations?.count ?? 0,
-    printWidgets: annotations?.widgets ?? 0,
-    type3Fonts: type3 ? type3.dicts || type3.count || 1 : 0,
-    sizes: sizes?.kinds ?? 0,
-    ...(sizes?.level === 'info' && { sizesLevel: 'info' }),
-    sameFile: sameFile(get('same_file_in_folder')),
-    orderPaper: orderPaper(result.order_paper, get('order_paper_mismatch')),
-    hidden: has('hidden_text'),
-    aiNoPdf: has('ai_no_pdf_content'),
-    aiLegacy: has('ai_legacy_format'),
-    aiSuspect: has('ai_no_pdf_content_suspect'),
-    hiddenLayers: layers
-      ? { count: layers.count, complex: layers.complex, pages: layers.pages.slice(0, MOST_LISTED_PAGES) }
-      : null,
-    illustrator: illustrator
-      ? { format: illustrator.format_version, creator: illustrator.creator_version, bytes: illustrator.private_bytes }
-      : null,
-    timeout: has('inspect_timeout'),
-    ...(incomplete && { incomplete: incomplete.phases.slice(0, 20) }),
+    ...NOTHING_FOUND,
+    ...found,
+    ...(found.imageGraded && damagedImagePages(found)),
+    orderPaper: orderPaper(result.order_paper, findingByCode(result.findings)('order_paper_mismatch')),
     imagesPartial: imagesPartial(result.structure?.images),
   };
 }
 
-function imageDamage(get: FindingByCode) {
-  const missing = get('image_missing');
-  const damaged = get('image_damage');
-  const isGraded = missing || damaged || get('image_damage_minor') || get('image_damage_unused');
-  const missingImagePages = missing?.pages ?? [];
-  const imageDamagePages = damaged?.pages ?? [];
+function damagedImagePages({ missingImagePages = [], imageDamagePages = [] }: Partial<InspectSummary>) {
   const imagePages = [...new Set([...imageDamagePages, ...missingImagePages])].sort((a, b) => a - b);
-  const imageDamagePct = damaged?.max_missing_pct;
-  return {
-    imagePages,
-    missingImagePages,
-    ...(isGraded && {
-      imageGraded: true,
-      imageDamagePages,
-      ...(imageDamagePct !== undefined && { imageDamagePct }),
-    }),
-  };
-}
-
-function sameFile(finding: IntakeFinding<'same_file_in_folder'> | undefined) {
-  if (!finding) return null;
-  const { earlier_name: name, earlier_time: time, earlier_date: date, earlier_kind: kind, earlier_where } = finding;
-  return { name, time, date, kind, ...(earlier_where && { where: earlier_where }) };
+  return { imagePages, imageDamagePages };
 }
 
 function orderPaper(paper: OrderPaper | undefined, mismatch: IntakeFinding<'order_paper_mismatch'> | undefined) {

@@ -6,7 +6,7 @@ import {
   type PlacementSummary,
   placementItem,
 } from '../../../shared/intake/placement.ts';
-import { Found } from './findings/Found.ts';
+import { Fixes } from './findings/Fixes.ts';
 import { tellFindings } from './findings/index.ts';
 import { type PrintCopyNews, printCopyItem } from './printCopyItem.ts';
 import { spotAppliedLabel, spotItems } from './stages/colours.ts';
@@ -66,9 +66,9 @@ export function inspectBlock(
 ): InspectReportBlock {
   const { struct, fontfix, spot, final, printCopy, placement, aiSibling } = { ...NOTHING_DONE, ...story };
   const level = inspectLevel(result);
-  const found = new Found(result?.ok ? result : { findings: [] }, { fileName, struct, spot, final, aiSibling });
-  const outlined = Boolean(found.mended('type3_outlined'));
-  const told = result?.ok ? tellFindings(found) : { items: ['검사 실패 — 직접 확인하세요'], detail: [] };
+  const fixes = new Fixes({ fileName, struct, spot, final, aiSibling });
+  const outlined = Boolean(fixes.mended('type3_outlined'));
+  const told = result?.ok ? tellFindings(result, fixes) : { items: ['검사 실패 — 직접 확인하세요'], detail: [] };
   if (result?.ok && told.items.length === 0 && !outlined) {
     const pages = result.info.pages ?? result.info.pdfium_pages;
     told.items.push(pages === undefined ? '이상 없음' : `${pages}페이지`);
@@ -80,9 +80,9 @@ export function inspectBlock(
     ...told.items,
     aiSibling && '같은 이름의 PDF가 있어 일러 파일은 인쇄용으로 보내지 않음',
     final && fixedCopyLine(final, struct, spot, outlined),
-    ...structfixItems(struct, found.isIn('structfix')),
-    ...fontfixItems(fontfix, found.isIn('fontfix')),
-    ...spotItems(spot, found.isIn('spot2cmyk'), outlined),
+    ...structfixItems(struct, fixes.isIn('structfix')),
+    ...fontfixItems(fontfix, fixes.isIn('fontfix')),
+    ...spotItems(spot, fixes.isIn('spot2cmyk'), outlined),
     printCopy && printCopyItem(printCopy),
     placement && placementItem(placement),
   ].filter((item) => typeof item === 'string');

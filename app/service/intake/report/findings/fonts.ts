@@ -1,5 +1,6 @@
+import type { IntakeFinding } from '../../../../shared/intake/inspection.ts';
 import { cutPageList, inBrackets, namesOf } from '../text.ts';
-import type { Found, Lines } from './Found.ts';
+import type { Lines } from './Fixes.ts';
 
 const MAX_FONT_NAMES = 6;
 const SIMPLE_FORMS = ['TrueType', 'Type1', 'MMType1', 'Type3'];
@@ -16,18 +17,15 @@ function fontLabel({ name, forms, identity }: MissingFont): string {
   return all.some((form) => !SIMPLE_FORMS.includes(form)) ? `${name}(${all.join('·')})` : name;
 }
 
-export function missingFonts(found: Found): Lines {
-  const fonts = found.get('fonts_not_embedded')?.fonts.map(fontLabel);
-  if (!fonts) return {};
+export function missingFonts(finding: IntakeFinding<'fonts_not_embedded'>): Lines {
+  const fonts = finding.fonts.map(fontLabel);
   return {
     items: [`폰트 미포함 ${fonts.length}종: ${firstFonts(fonts)}`],
     detail: [`미포함 폰트 ${fonts.length}종: ${fonts.join(', ')}`],
   };
 }
 
-export function unusedFonts(found: Found): Lines {
-  const finding = found.get('unused_font_refs');
-  if (!finding) return {};
+export function unusedFonts(finding: IntakeFinding<'unused_font_refs'>): Lines {
   const { names, count = names.length } = finding;
   const which = names.length ? `(${firstFonts(names, count)})` : '';
   return { detail: [`글자를 찍지 않는 폰트 참조 ${count}종${which} — 인쇄에 영향 없음, 보정하지 않음`] };
@@ -38,9 +36,7 @@ function firstFonts(names: readonly string[], count = names.length): string {
   return names.slice(0, MAX_FONT_NAMES).join(', ') + more;
 }
 
-export function wrongFontTypes(found: Found): Lines {
-  const fonts = found.get('font_type_mismatch')?.fonts;
-  if (!fonts) return {};
+export function wrongFontTypes({ fonts }: IntakeFinding<'font_type_mismatch'>): Lines {
   const affected = fonts.filter((font) => font.affected > 0);
   const others = fonts.filter((font) => !(font.affected > 0));
   const names = affected.map(({ name, hidden_only }) => name + (hidden_only ? '(숨은 텍스트 전용)' : '')).join(', ');
@@ -60,20 +56,13 @@ export function wrongFontTypes(found: Found): Lines {
   };
 }
 
-const DIAGNOSTICS = {
+const APPLE_FONTS = {
   apple_truetype_header: "애플 TrueType 헤더('true') 폰트",
   apple_system_fonts: "애플 시스템 폰트('.' 으로 시작하는 이름)",
 } as const;
 
-export function fontDiagnostics(found: Found): Lines {
-  const codes = Object.keys(DIAGNOSTICS) as (keyof typeof DIAGNOSTICS)[];
-  return {
-    detail: codes.map((code) => {
-      const finding = found.get(code);
-      if (!finding) return null;
-      const { count, fonts, pages, page_count } = finding;
-      const where = cutPageList(pages, page_count > pages.length);
-      return `[진단] ${DIAGNOSTICS[code]} ${count}개${inBrackets(namesOf(fonts, count))} — ${where}`;
-    }),
-  };
+export function appleFonts(finding: IntakeFinding<keyof typeof APPLE_FONTS>): Lines {
+  const { code, count, fonts, pages, page_count } = finding;
+  const where = cutPageList(pages, page_count > pages.length);
+  return { diagnosis: [`[진단] ${APPLE_FONTS[code]} ${count}개${inBrackets(namesOf(fonts, count))} — ${where}`] };
 }

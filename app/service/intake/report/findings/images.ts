@@ -2,7 +2,7 @@
 import type { DamagedImage, ImageCheck } from '../../../../shared/intake/inspectCommand.ts';
 import type { IntakeFinding } from '../../../../shared/intake/inspection.ts';
 import { inBrackets, pageList, pctText } from '../text.ts';
-import type { Found, Lines } from './Found.ts';
+import type { Line, Lines } from './Fixes.ts';
 
 const FILTERS: Readonly<Record<string, string>> = {
   JBIG2Decode: 'JBIG2',
@@ -22,24 +22,25 @@ const GRADES: Readonly<Record<DamagedImage['grade'], string>> = {
   unknown: '등급 모름',
 };
 
-export function damagedImages(found: Found): Lines {
-  const missing = found.get('image_missing');
-  const damaged = found.get('image_damage');
-  const minor = found.get('image_damage_minor');
-  const unused = found.get('image_damage_unused');
+export function missingImages(finding: IntakeFinding<'image_missing'>): Lines {
   return {
     items: [
-      missing &&
-        `이미지 없음(${pageList(missing.pages) || '쪽 정보 없음'}) — 그 자리가 비어 인쇄됩니다. 파일 안에 이미지 데이터가 없어 고칠 수 없습니다. 고객에게 원본을 다시 받으세요`,
-      ...(damaged ? damageItems(damaged) : []),
+      `이미지 없음(${pageList(finding.pages) || '쪽 정보 없음'}) — 그 자리가 비어 인쇄됩니다. 파일 안에 이미지 데이터가 없어 고칠 수 없습니다. 고객에게 원본을 다시 받으세요`,
     ],
-    detail: [
-      missing && imageDetail('이미지 없음', missing),
-      damaged && imageDetail('이미지 손상', damaged),
-      minor && `이미지 경미한 오류 ${minor.count}개${inBrackets(pageList(minor.pages))} — 그림은 정상으로 나옵니다`,
-      unused && `손상 이미지 ${unused.count}개 — 쪽에 그리지 않는 이미지라 인쇄에 영향 없습니다`,
-    ],
+    detail: [imageDetail('이미지 없음', finding)],
   };
+}
+
+export function damagedImages(finding: IntakeFinding<'image_damage'>): Lines {
+  return { items: damageItems(finding), detail: [imageDetail('이미지 손상', finding)] };
+}
+
+export function slightlyDamagedImages({ count, pages }: IntakeFinding<'image_damage_minor'>): Lines {
+  return { detail: [`이미지 경미한 오류 ${count}개${inBrackets(pageList(pages))} — 그림은 정상으로 나옵니다`] };
+}
+
+export function unusedDamagedImages({ count }: IntakeFinding<'image_damage_unused'>): Lines {
+  return { detail: [`손상 이미지 ${count}개 — 쪽에 그리지 않는 이미지라 인쇄에 영향 없습니다`] };
 }
 
 function damageItems(finding: IntakeFinding<'image_damage'>): (string | false)[] {
@@ -84,9 +85,8 @@ function imageText({ obj, filter, grade, missing_pct = 100, pages, use }: Damage
   return `${pageList(pages, 4) || '페이지 없음'}(${bits.filter(Boolean).join(', ')})`;
 }
 
-export function repairedStructure(found: Found): Lines {
-  const finding = found.get('structure_repaired');
-  if (!finding || !(finding.warnings || finding.deep_problems)) return {};
+export function repairedStructure(finding: IntakeFinding<'structure_repaired'>): Lines {
+  if (!(finding.warnings || finding.deep_problems)) return {};
   const problems = finding.deep_problems ? `, 구조 검사 문제 ${finding.deep_problems}건` : '';
   return {
     items: ['파일 구조 일부 자동 복구됨 — 출력 결과 확인 권장'],
@@ -94,12 +94,10 @@ export function repairedStructure(found: Found): Lines {
   };
 }
 
-export function uncheckedImages(found: Found): Lines {
-  const images = found.result.structure?.images;
-  return { detail: [images && images.total > 0 && images.checked < images.total && imagesPartialLine(images)] };
-}
-
-function imagesPartialLine({ total, checked, unchecked = 0, unsupported = {}, not_reached }: ImageCheck): string {
+/** No finding: how far the check of the pictures came. */
+export function uncheckedImages(images: ImageCheck | undefined): Line {
+  if (!images || !(images.total > 0) || images.checked >= images.total) return null;
+  const { total, checked, unchecked = 0, unsupported = {}, not_reached } = images;
   const kinds = Object.entries(unsupported)
     .sort(([, a], [, b]) => b - a)
     .map(([filter, count]) => `${FILTERS[filter] ?? filter} ${count}`);

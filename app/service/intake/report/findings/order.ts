@@ -2,11 +2,9 @@
 import type { IntakeFinding } from '../../../../shared/intake/inspection.ts';
 import { mmLength, paperLabel } from '../../../../shared/intake/orderPaper.ts';
 import { inBrackets, pageList, shortName } from '../text.ts';
-import type { Found, Lines } from './Found.ts';
+import type { Lines } from './Fixes.ts';
 
-export function mixedPageSizes(found: Found): Lines {
-  const finding = found.get('mixed_page_sizes');
-  if (!finding) return {};
+export function mixedPageSizes(finding: IntakeFinding<'mixed_page_sizes'>): Lines {
   const sizes = finding.top.slice(0, 3).map(([w, h, pages]) => `${w}×${h}mm ${pages}p`);
   const text = `판형 ${finding.kinds}종: ${sizes.join(', ')}${finding.kinds > 3 ? ' …' : ''}`;
   return finding.level === 'info' ? { detail: [`참고: ${text}`] } : { items: [text] };
@@ -14,9 +12,7 @@ export function mixedPageSizes(found: Found): Lines {
 
 type PaperMismatch = IntakeFinding<'order_paper_mismatch'>;
 
-export function otherPaper(found: Found): Lines {
-  const finding = found.get('order_paper_mismatch');
-  if (!finding) return {};
+export function otherPaper(finding: IntakeFinding<'order_paper_mismatch'>): Lines {
   return finding.level === 'info' ? { detail: [orderPaperNote(finding)] } : { items: [orderPaperItem(finding)] };
 }
 
@@ -52,9 +48,7 @@ function howToFit({ ratio_differs, scale_pct: pct }: PaperMismatch): string {
 
 const PLACES = { parent: '상위 폴더', reaccept: '앞선 재접수 폴더' } as const;
 
-export function sameFile(found: Found): Lines {
-  const finding = found.get('same_file_in_folder');
-  if (!finding) return {};
+export function sameFile(finding: IntakeFinding<'same_file_in_folder'>): Lines {
   const { earlier_name, earlier_time, earlier_date, earlier_kind, earlier_where } = finding;
   const where = earlier_where && PLACES[earlier_where];
   const date = where && earlier_date ? `${earlier_date} ` : '';

@@ -1,8 +1,9 @@
 import { aiCreatorVersion, aiFormatName } from '../../../../shared/intake/aiFormat.ts';
 import type { ReferencePlace } from '../../../../shared/intake/fixCommands.ts';
 import type { OrphanReferences, ReportedPhase } from '../../../../shared/intake/inspectCommand.ts';
+import type { IntakeFinding } from '../../../../shared/intake/inspection.ts';
 import { firstNames, inBrackets, pageList } from '../text.ts';
-import type { Found, Lines } from './Found.ts';
+import type { Fixes, Lines } from './Fixes.ts';
 
 const REFERENCE_PLACES: Readonly<Record<ReferencePlace, string>> = {
   open_action: '열 때 보여 줄 페이지(OpenAction)',
@@ -13,15 +14,17 @@ const REFERENCE_PLACES: Readonly<Record<ReferencePlace, string>> = {
   annot_p: '주석의 소속 페이지(/P)',
 };
 
-export function deletedPageReferences(found: Found): Lines {
-  const grave = found.get('orphan_page_ref');
-  const minor = found.get('orphan_page_ref_minor');
+export function deletedPageReferences(finding: IntakeFinding<'orphan_page_ref'>): Lines {
   return {
-    items: [
-      grave && '삭제된 페이지를 가리키는 참조 — Acrobat에서 열 때 오류, 일부 출력기에서 빈 페이지가 나올 수 있음',
-      minor && '링크가 삭제된 페이지를 가리킴 — 인쇄 영향 없음',
-    ],
-    detail: [grave && referenceDetail(grave), minor && `[참고] ${referenceDetail(minor)}`],
+    items: ['삭제된 페이지를 가리키는 참조 — Acrobat에서 열 때 오류, 일부 출력기에서 빈 페이지가 나올 수 있음'],
+    detail: [referenceDetail(finding)],
+  };
+}
+
+export function linksToDeletedPages(finding: IntakeFinding<'orphan_page_ref_minor'>): Lines {
+  return {
+    items: ['링크가 삭제된 페이지를 가리킴 — 인쇄 영향 없음'],
+    detail: [`[참고] ${referenceDetail(finding)}`],
   };
 }
 
@@ -32,20 +35,15 @@ function referenceDetail({ orphans, referenced, ref_count, refs }: OrphanReferen
   return `삭제된(페이지 트리 밖) 페이지 ${orphans}개 중 ${referenced}개를 참조 ${ref_count}곳: ${places.join(', ')}`;
 }
 
-export function deletedPages(found: Found): Lines {
-  const finding = found.get('orphan_pages');
-  return {
-    detail: [finding && `[진단] 페이지 트리 밖 페이지 객체 ${finding.orphans}개(참조 없음 — 출력 영향 없음)`],
-  };
+export function deletedPages({ orphans }: IntakeFinding<'orphan_pages'>): Lines {
+  return { diagnosis: [`[진단] 페이지 트리 밖 페이지 객체 ${orphans}개(참조 없음 — 출력 영향 없음)`] };
 }
 
-export function hiddenText(found: Found): Lines {
-  return { items: [found.get('hidden_text') && '숨은 텍스트(검색용) 있음 — 인쇄 결과 영향 없음'] };
+export function hiddenText(): Lines {
+  return { items: ['숨은 텍스트(검색용) 있음 — 인쇄 결과 영향 없음'] };
 }
 
-export function riskySpotColours(found: Found): Lines {
-  const finding = found.get('spot_blend_risk');
-  if (!finding) return {};
+export function riskySpotColours(finding: IntakeFinding<'spot_blend_risk'>): Lines {
   const { spots, blend_modes, overprint } = finding;
   const effects = [blend_modes.length > 0 && firstNames(blend_modes), overprint && '중복 인쇄'].filter(Boolean);
   return {
@@ -55,9 +53,7 @@ export function riskySpotColours(found: Found): Lines {
   };
 }
 
-export function spotColours(found: Found): Lines {
-  const finding = found.get('spot_colors');
-  if (!finding) return {};
+export function spotColours(finding: IntakeFinding<'spot_colors'>): Lines {
   const excluded = finding.excluded.length ? ` · 제외(후가공): ${finding.excluded.join(', ')}` : '';
   return { detail: [`별색: ${finding.spots.join(', ') || '없음'}${excluded}`] };
 }
@@ -80,31 +76,26 @@ const PHASES: Readonly<Record<ReportedPhase, string>> = {
   hidden_layers: '숨긴 레이어 확인',
 };
 
-export function unfinishedInspection(found: Found): Lines {
-  const phases = found.get('inspect_incomplete')?.phases.map((phase) => PHASES[phase] ?? phase);
-  return {
-    items: [
-      found.get('inspect_timeout') && '검사 시간 초과 — 끝까지 확인하지 못했습니다',
-      phases && `검사 일부를 끝내지 못함(단계: ${phases.join(', ') || '알 수 없음'}) — 출력 전 확인하세요`,
-    ],
-  };
+export function inspectionTimeout(): Lines {
+  return { items: ['검사 시간 초과 — 끝까지 확인하지 못했습니다'] };
 }
 
-export function harmlessRepairs(found: Found): Lines {
-  const finding = found.get('benign_repairs');
-  if (!finding) return {};
+export function unfinishedInspection(finding: IntakeFinding<'inspect_incomplete'>): Lines {
+  const phases = finding.phases.map((phase) => PHASES[phase] ?? phase).join(', ');
+  return { items: [`검사 일부를 끝내지 못함(단계: ${phases || '알 수 없음'}) — 출력 전 확인하세요`] };
+}
+
+export function harmlessRepairs(finding: IntakeFinding<'benign_repairs'>): Lines {
   const kinds = finding.kinds.map(({ label, count, pages }) => `${label} ${count}건${inBrackets(pageList(pages, 6))}`);
   return {
-    detail: [`[진단] 열 때 자동으로 고친 형식 오류(출력 영향 없음) ${finding.count}건: ${kinds.join(', ')}`],
+    diagnosis: [`[진단] 열 때 자동으로 고친 형식 오류(출력 영향 없음) ${finding.count}건: ${kinds.join(', ')}`],
   };
 }
 
-export function illustratorData(found: Found): Lines {
-  const finding = found.get('illustrator_native');
-  if (!finding) return {};
+export function illustratorData(finding: IntakeFinding<'illustrator_native'>, fixes: Fixes): Lines {
   const format = aiFormatName(finding.format_version);
   const creator = aiCreatorVersion(finding.creator_version);
-  const what = /\.ai$/i.test(found.file.fileName) ? '일러 파일' : '일러 편집 데이터가 든 PDF';
+  const what = /\.ai$/i.test(fixes.file.fileName) ? '일러 파일' : '일러 편집 데이터가 든 PDF';
   const bits = [format && `형식 ${format}`, creator && `저장 프로그램 ${creator}`].filter(Boolean);
-  return { detail: [what + inBrackets(bits.join(', '))] };
+  return { diagnosis: [what + inBrackets(bits.join(', '))] };
 }

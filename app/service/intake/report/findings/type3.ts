@@ -1,35 +1,30 @@
 /** Fonts whose letters are drawings, which outline programs and printers stumble over. */
 import type { StructureFixes } from '../../../../shared/intake/fixCommands.ts';
+import type { IntakeFinding } from '../../../../shared/intake/inspection.ts';
 import type { ProfileIssue, Type3RgbFix } from '../../../../shared/intake/spot2cmykCommand.ts';
 import { approxCountText, colorText, cutPageList, namesOf, pageList, thousands } from '../text.ts';
-import type { Found, Line, Lines } from './Found.ts';
+import type { Fixes, Line, Lines } from './Fixes.ts';
 
 type Type3Failure = NonNullable<StructureFixes['type3_failed']>;
 
-export function sharedType3Fonts(found: Found): Lines {
-  const finding = found.get('type3_shared');
-  if (!finding) return {};
+export function sharedType3Fonts(finding: IntakeFinding<'type3_shared'>, fixes: Fixes): Lines {
   const pages = cutPageList(finding.pages, finding.pages_truncated);
-  return { detail: [`[진단] 여러 페이지가 함께 쓰는 Type3 폰트 ${finding.fonts}개 — ${pages} — ${fate(found)}`] };
+  return { detail: [`[진단] 여러 페이지가 함께 쓰는 Type3 폰트 ${finding.fonts}개 — ${pages} — ${fate(fixes)}`] };
 }
 
-export function sharedType3InForms(found: Found): Lines {
-  const finding = found.get('type3_shared_form');
-  if (!finding) return {};
+export function sharedType3InForms(finding: IntakeFinding<'type3_shared_form'>, fixes: Fixes): Lines {
   const pages = pageList(finding.pages, 6);
   return {
-    detail: [`[진단] Form 안에서 여러 쪽이 함께 쓰는 Type3 폰트 ${finding.fonts}개(${pages}) — ${fate(found)}`],
+    diagnosis: [`[진단] Form 안에서 여러 쪽이 함께 쓰는 Type3 폰트 ${finding.fonts}개(${pages}) — ${fate(fixes)}`],
   };
 }
 
-const fate = (found: Found) => (found.mended('type3_outlined') ? '선 그림으로 바꿈' : '고치지 않음');
+const fate = (fixes: Fixes) => (fixes.mended('type3_outlined') ? '선 그림으로 바꿈' : '고치지 않음');
 
-export function rgbLetters(found: Found): Lines {
-  const finding = found.get('type3_rgb_text');
-  if (!finding) return {};
-  const outlined = Boolean(found.mended('type3_outlined'));
-  const colours = found.file.spot?.type3_rgb;
-  const fix = colours?.status === 'applied' && found.isIn('spot2cmyk') ? colours : null;
+export function rgbLetters(finding: IntakeFinding<'type3_rgb_text'>, fixes: Fixes): Lines {
+  const outlined = Boolean(fixes.mended('type3_outlined'));
+  const colours = fixes.file.spot?.type3_rgb;
+  const fix = colours?.status === 'applied' && fixes.isIn('spot2cmyk') ? colours : null;
   const { pages, pages_truncated, count, colors = [] } = finding;
   const used = colors.map(({ rgb, uses }) => `RGB ${colorText(rgb)} ${uses}곳`).join(', ');
   const changed = fix?.colors.map(({ rgb, cmyk }) => `RGB ${colorText(rgb)} → CMYK ${colorText(cmyk)}`).join(', ');
@@ -75,11 +70,9 @@ export function type3RgbProfileLabel({ method, profile, profile_issue, profile_s
     .join('');
 }
 
-export function type3Fonts(found: Found): Lines {
-  const finding = found.get('type3_fonts');
-  if (!finding) return {};
-  const outlined = found.mended('type3_outlined');
-  const failure = found.file.struct?.type3_failed;
+export function type3Fonts(finding: IntakeFinding<'type3_fonts'>, fixes: Fixes): Lines {
+  const outlined = fixes.mended('type3_outlined');
+  const failure = fixes.file.struct?.type3_failed;
   const { dicts, count, glyphs, fonts, pages, page_count } = finding;
   return {
     items: outlined
@@ -90,14 +83,14 @@ export function type3Fonts(found: Found): Lines {
         ],
     detail: [
       `Type3 글꼴 사전 ${dicts}개·글리프 ${glyphs}개(이름 ${count}개: ${namesOf(fonts, count)}) — ${cutPageList(pages, page_count > pages.length)}`,
-      ...(outlined ? outliningProof(found) : [failure && failureDetail(failure)]),
+      ...(outlined ? outliningProof(fixes) : [failure && failureDetail(failure)]),
     ],
   };
 }
 
-function outliningProof(found: Found): Line[] {
-  const { pages = [], shapes, forms, hidden } = found.mended('type3_outlined') ?? {};
-  const proof = found.file.struct?.verify;
+function outliningProof(fixes: Fixes): Line[] {
+  const { pages = [], shapes, forms, hidden } = fixes.mended('type3_outlined') ?? {};
+  const proof = fixes.file.struct?.verify;
   const inForms = forms ? `, Form ${forms}개 안 포함` : '';
   const compared = proof?.type3_pages
     ? ` — 전후 대조 ${proof.type3_pages}쪽: 차이 64 넘는 픽셀 최대 ${proof.type3_max_over_pct}%, 평균 차이 최대 ${proof.type3_max_mean}(한도 0.1%·0.5)`

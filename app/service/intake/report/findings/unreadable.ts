@@ -1,12 +1,11 @@
 /** Files that can't be printed, or not whole. */
 import { aiCreatorVersion } from '../../../../shared/intake/aiFormat.ts';
 import type { ContentDamage } from '../../../../shared/intake/inspectCommand.ts';
+import type { IntakeFinding } from '../../../../shared/intake/inspection.ts';
 import { pageList, pageRanges } from '../text.ts';
-import type { Found, Lines } from './Found.ts';
+import type { Fixes, Lines } from './Fixes.ts';
 
-export function legacyIllustrator(found: Found): Lines {
-  const finding = found.get('ai_legacy_format');
-  if (!finding) return {};
+export function legacyIllustrator(finding: IntakeFinding<'ai_legacy_format'>): Lines {
   const version = aiCreatorVersion(finding.creator_version);
   return {
     items: [
@@ -16,20 +15,19 @@ export function legacyIllustrator(found: Found): Lines {
   };
 }
 
-export function illustratorWithoutPdf(found: Found): Lines {
+export function illustratorWithoutPdf(): Lines {
   return {
     items: [
-      found.get('ai_no_pdf_content') &&
-        "일러 파일이 'PDF 호환 파일 만들기' 없이 저장됨 — QK가 내용을 읽을 수 없습니다. 일러에서 직접 열어 작업하거나, 고객에게 옵션을 켜고 다시 저장해 달라고 요청하세요",
-      found.get('ai_no_pdf_content_suspect') &&
-        "일러 'PDF 호환 없음' 안내문 쪽일 수 있음 — 출력 전에 화면으로 확인하세요",
+      "일러 파일이 'PDF 호환 파일 만들기' 없이 저장됨 — QK가 내용을 읽을 수 없습니다. 일러에서 직접 열어 작업하거나, 고객에게 옵션을 켜고 다시 저장해 달라고 요청하세요",
     ],
   };
 }
 
-export function notPdf(found: Found): Lines {
-  const finding = found.get('not_pdf');
-  if (!finding) return {};
+export function perhapsWithoutPdf(): Lines {
+  return { items: ["일러 'PDF 호환 없음' 안내문 쪽일 수 있음 — 출력 전에 화면으로 확인하세요"] };
+}
+
+export function notPdf(finding: IntakeFinding<'not_pdf'>): Lines {
   const what = finding.size === 0 ? '0바이트' : '0으로 채워짐';
   return {
     items: [
@@ -40,9 +38,7 @@ export function notPdf(found: Found): Lines {
   };
 }
 
-export function openFailed(found: Found): Lines {
-  const finding = found.get('open_failed');
-  if (!finding) return {};
+export function openFailed(finding: IntakeFinding<'open_failed'>): Lines {
   return {
     items: [
       finding.engine === 'pdfium'
@@ -52,13 +48,11 @@ export function openFailed(found: Found): Lines {
   };
 }
 
-export function encrypted(found: Found): Lines {
-  const finding = found.get('encrypted');
-  if (!finding) return {};
+export function encrypted(finding: IntakeFinding<'encrypted'>, fixes: Fixes): Lines {
   if (finding.kind === 'open') return { items: ['암호가 걸려 열 수 없습니다. 고객에게 암호 없는 파일을 요청하세요'] };
   return {
     items: [
-      found.mended('permissions_removed')
+      fixes.mended('permissions_removed')
         ? '인쇄·편집 제한(암호 없이 열림) — 제한을 푼 보정본을 만들었습니다'
         : '편집 제한 암호가 걸려 있습니다(아웃라인·수정이 막힐 수 있음)',
     ],
@@ -72,9 +66,7 @@ const CONTENT_DAMAGE: Readonly<Record<ContentDamage, string>> = {
   corrupt: '압축 오류',
 };
 
-export function damagedPages(found: Found): Lines {
-  const finding = found.get('page_load_failed');
-  if (!finding) return {};
+export function damagedPages(finding: IntakeFinding<'page_load_failed'>): Lines {
   const { pages, cause, content_pages: content = [], damage = [] } = finding;
   const what = cause === 'content' ? '쪽 내용 데이터가 깨져 일부만 나오거나 빈 쪽으로 나옴' : '파일 안에 데이터 없음';
   const kinds = damage.map((kind) => CONTENT_DAMAGE[kind] ?? kind).join('·');
@@ -93,19 +85,15 @@ function somePages(pages: readonly number[], what: string): string {
   return pages.length === 1 ? `${which}페이지 ${what}` : `페이지 ${pages.length}개 ${what}(${which})`;
 }
 
-export function pageCountMismatch(found: Found): Lines {
-  const counts = found.get('page_count_mismatch');
+export function pageCountMismatch({ qpdf, pdfium }: IntakeFinding<'page_count_mismatch'>): Lines {
   return {
     items: [
-      counts &&
-        `페이지 수 불일치(${counts.qpdf}/${counts.pdfium}) — 일부 페이지가 빠지거나 다르게 출력될 수 있음. 고객에게 다시 요청하세요`,
+      `페이지 수 불일치(${qpdf}/${pdfium}) — 일부 페이지가 빠지거나 다르게 출력될 수 있음. 고객에게 다시 요청하세요`,
     ],
   };
 }
 
-export function cutContent(found: Found): Lines {
-  const finding = found.get('content_tail_cut');
-  if (!finding) return {};
+export function cutContent(finding: IntakeFinding<'content_tail_cut'>): Lines {
   const which = pageRanges(finding.pages);
   const where = finding.pages.length === 1 ? `${which}페이지` : `페이지 ${finding.pages.length}개(${which})`;
   return {

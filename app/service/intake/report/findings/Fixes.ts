@@ -1,11 +1,12 @@
 import type { StructureAction, StructureActionKind } from '../../../../shared/intake/fixCommands.ts';
 import type { ColourStage, FinalCopy, FixStage, StructureStage } from '../../../../shared/intake/fixStages.ts';
-import { type FindingByCode, findingByCode, type GoodInspection } from '../../../../shared/intake/inspection.ts';
 
 /** What the report can say of a file: lines under its name, and lines for whoever wants to know exactly. */
 export interface Lines {
   items?: readonly Line[];
   detail?: readonly Line[];
+  /** The last of these: what changes nothing in print. */
+  diagnosis?: readonly Line[];
 }
 
 /** Whatever is no text is left out. */
@@ -20,17 +21,9 @@ export interface MendedFile {
   aiSibling: object | null;
 }
 
-/** An inspected file, as the tellers of its findings see it. */
-export class Found {
-  /** The finding of that code. */
-  readonly get: FindingByCode;
-
-  constructor(
-    readonly result: Pick<GoodInspection, 'findings' | 'structure'>,
-    readonly file: MendedFile,
-  ) {
-    this.get = findingByCode(result.findings);
-  }
+/** What was done about the findings of a file. */
+export class Fixes {
+  constructor(readonly file: MendedFile) {}
 
   isIn(stage: FixStage): boolean {
     return this.file.final?.applied.includes(stage) ?? false;
