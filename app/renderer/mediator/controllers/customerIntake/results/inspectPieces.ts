@@ -10,28 +10,68 @@ import { inBrackets, type Pieces, type ResultPiece, type ResultText, say, type T
 
 type Found = Partial<InspectSummary>;
 
+/**
+ * What the window says of each field, in this order. None can be left out: the file would want somebody to have a look
+ * and not say why. Null: another field's text has it, or there is nothing to say.
+ */
+const PIECES: {
+  readonly [Field in keyof InspectSummary]: ((found: Found, file: MendedFile) => Pieces | Pieces[number]) | null;
+} = {
+  level: verdictPieces,
+  notPdf: ({ notPdf }) => notPdf && say(notPdf.zeroFilled ? 'zeroFilled' : 'notPdf', {}, 'lv-danger'),
+  aiLegacy: ({ aiLegacy }) => aiLegacy && say('aiLegacy', {}, 'lv-danger'),
+  aiNoPdf: ({ aiNoPdf }) => aiNoPdf && say('aiNoPdf', {}, 'lv-danger'),
+  aiSuspect: ({ aiSuspect }) => aiSuspect && say('aiSuspect', {}, 'lv-caution'),
+  damagedPages: ({ damagedPages, structure }) =>
+    count('damagedPages', damagedPages, 'lv-danger') || (structure && say('structure', {}, 'lv-danger')),
+  structure: null,
+  openFailed: ({ openFailed }) => openFailed && say('openFailed', {}, 'lv-danger'),
+  pageCountMismatch: ({ pageCountMismatch }) => pageCountMismatch && say('pageCountMismatch', {}, 'lv-danger'),
+  orphanRefs: ({ orphanRefs = 0 }) => orphanRefs > 0 && say('orphanRefs', {}, 'lv-caution'),
+  orphanRefsMinor: ({ orphanRefs = 0, orphanRefsMinor = 0 }) =>
+    orphanRefs === 0 && orphanRefsMinor > 0 && say('orphanRefsMinor', {}, 'muted'),
+  imagePages: imagePieces,
+  imageGraded: null,
+  missingImagePages: null,
+  imageDamagePages: null,
+  imageDamagePct: null,
+  repaired: null,
+  contentTail: ({ contentTail }) => count('contentTail', contentTail),
+  imagesPartial: uncheckedImagesPiece,
+  encrypted: (found, file) => found.encrypted && say(encryptionText(found, file)),
+  type3Rgb: ({ type3Rgb }, { outlined }) => count(outlined ? 'type3RgbOutlined' : 'type3Rgb', type3Rgb),
+  printerMarks: ({ printerMarks }) => printerMarks && say('printerMarks', {}, 'muted'),
+  hiddenLayers: (found, file) =>
+    found.hiddenLayers && say(hiddenLayersText(found, file), { count: found.hiddenLayers.count }, 'lv-caution'),
+  aiPdfSibling: ({ aiPdfSibling }) => aiPdfSibling && say('aiPdfSibling', {}, 'muted'),
+  illustrator: ({ illustrator }, file) => illustrator && illustratorPiece(illustrator, file),
+  printAnnots: ({ printAnnots }) => count('printAnnots', printAnnots),
+  printWidgets: ({ printWidgets }) => count('printWidgets', printWidgets),
+  type3Fonts: ({ type3Fonts }, { outlined }) => count(outlined ? 'type3Outlined' : 'type3Fonts', type3Fonts),
+  type3Shared: null,
+  fonts: ({ fonts }) => count('fonts', fonts, null),
+  typeErrors: ({ typeErrors, typeMismatch }) =>
+    count('typeError', typeErrors, 'lv-danger') || count('typeMismatch', typeMismatch, null),
+  typeMismatch: null,
+  spotRisk: ({ spotRisk }) => spotRisk && say('spotRisk', {}, 'lv-caution'),
+  sizes: ({ sizes, sizesLevel }) => count('sizes', sizes, sizesLevel === 'info' ? 'lv-info' : null),
+  sizesLevel: null,
+  orderPaper: ({ orderPaper }) => orderPaper && orderPaperPiece(orderPaper),
+  sameFile: ({ sameFile }) => sameFile && sameFilePiece(sameFile),
+  timeout: ({ timeout }) => timeout && say('inspectTimeout'),
+  incomplete: ({ incomplete }) =>
+    incomplete && say('inspectIncomplete', { phases: phaseNames(incomplete) }, 'lv-caution'),
+  hidden: null,
+  // Of the whole file, which `resultPieces` tells of.
+  code: null,
+  reason: null,
+  final: null,
+  reportPath: null,
+};
+
 export function inspectPieces(found: Found, file: MendedFile): Pieces {
   return [
-    ...verdictPieces(found),
-    ...unreadablePieces(found),
-    ...pagePieces(found),
-    ...imagePieces(found),
-    count('contentTail', found.contentTail),
-    uncheckedImagesPiece(found),
-    found.encrypted && say(encryptionText(found, file)),
-    ...layerPieces(found, file),
-    found.illustrator && illustratorPiece(found.illustrator, file),
-    count('printAnnots', found.printAnnots),
-    count('printWidgets', found.printWidgets),
-    count(file.outlined ? 'type3Outlined' : 'type3Fonts', found.type3Fonts),
-    count('fonts', found.fonts, null),
-    count('typeError', found.typeErrors, 'lv-danger') || count('typeMismatch', found.typeMismatch, null),
-    found.spotRisk && say('spotRisk', {}, 'lv-caution'),
-    count('sizes', found.sizes, found.sizesLevel === 'info' ? 'lv-info' : null),
-    found.orderPaper && orderPaperPiece(found.orderPaper),
-    found.sameFile && sameFilePiece(found.sameFile),
-    found.timeout && say('inspectTimeout'),
-    found.incomplete && say('inspectIncomplete', { phases: phaseNames(found.incomplete) }, 'lv-caution'),
+    ...Object.values(PIECES).flatMap((pieceOf) => pieceOf?.(found, file)),
     (found.level === 'ok' || found.level === 'note') && { text: t('intakeJobs.level.ok') },
   ];
 }
@@ -44,25 +84,6 @@ function count(name: ResultText, count = 0, tone: Tone | null = 'lv-caution'): R
 function verdictPieces({ level }: Found): Pieces {
   if (level === 'danger') return [{ text: t('intakeJobs.level.danger'), tone: 'lv-danger' }];
   return [level === 'caution' && { text: t('intakeJobs.level.caution'), tone: 'lv-caution' }];
-}
-
-function unreadablePieces({ notPdf, aiLegacy, aiNoPdf, aiSuspect }: Found): Pieces {
-  return [
-    notPdf && say(notPdf.zeroFilled ? 'zeroFilled' : 'notPdf', {}, 'lv-danger'),
-    aiLegacy && say('aiLegacy', {}, 'lv-danger'),
-    aiNoPdf && say('aiNoPdf', {}, 'lv-danger'),
-    aiSuspect && say('aiSuspect', {}, 'lv-caution'),
-  ];
-}
-
-function pagePieces({ damagedPages, structure, openFailed, pageCountMismatch, ...found }: Found): Pieces {
-  const { orphanRefs = 0, orphanRefsMinor = 0 } = found;
-  return [
-    count('damagedPages', damagedPages, 'lv-danger') || (structure && say('structure', {}, 'lv-danger')),
-    openFailed && say('openFailed', {}, 'lv-danger'),
-    pageCountMismatch && say('pageCountMismatch', {}, 'lv-danger'),
-    orphanRefs > 0 ? say('orphanRefs', {}, 'lv-caution') : orphanRefsMinor > 0 && say('orphanRefsMinor', {}, 'muted'),
-  ];
 }
 
 function imagePieces(found: Found): Pieces {
@@ -102,18 +123,10 @@ function encryptionText({ encrypted }: Found, file: MendedFile): ResultText {
   return file.hasMended('permissions_removed') ? 'encryptedEditFixed' : 'encryptedEdit';
 }
 
-function layerPieces({ type3Rgb, printerMarks, hiddenLayers, aiPdfSibling }: Found, file: MendedFile): Pieces {
-  const layersText = () => {
-    if (file.hasMended('hidden_layers_removed')) return 'hiddenLayersRemoved';
-    if (!hiddenLayers?.count) return 'hiddenLayersComplex';
-    return aiPdfSibling ? 'hiddenLayersNotSent' : 'hiddenLayers';
-  };
-  return [
-    count(file.outlined ? 'type3RgbOutlined' : 'type3Rgb', type3Rgb),
-    printerMarks && say('printerMarks', {}, 'muted'),
-    hiddenLayers && say(layersText(), { count: hiddenLayers.count }, 'lv-caution'),
-    aiPdfSibling && say('aiPdfSibling', {}, 'muted'),
-  ];
+function hiddenLayersText({ hiddenLayers, aiPdfSibling }: Found, file: MendedFile): ResultText {
+  if (file.hasMended('hidden_layers_removed')) return 'hiddenLayersRemoved';
+  if (!hiddenLayers?.count) return 'hiddenLayersComplex';
+  return aiPdfSibling ? 'hiddenLayersNotSent' : 'hiddenLayers';
 }
 
 function illustratorPiece({ format, creator }: NonNullable<Found['illustrator']>, { jobs }: MendedFile): ResultPiece {
