@@ -150,8 +150,9 @@ export interface Rectangle {
 export interface HostWindow {
   readonly page: HostPage;
   readonly destroyed: boolean;
-  readonly focused: boolean;
   readonly contentSize: { readonly width: number; readonly height: number };
+  /** The user works in it. */
+  isFocused(): Promise<boolean>;
   setTitle(title: string): void;
   /** Restores a minimised window, shows a hidden one and brings it to the front. */
   bringToFront(): void;

@@ -1,7 +1,11 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { HostView, HostWindow, Unsubscribe } from '../index.ts';
 import { ChromiumView } from './ChromiumView.ts';
 import type { ChromiumPage } from './page/ChromiumPage.ts';
 import type { ShellWindow } from './shell/ShellWindow.ts';
+
+/** A window that may have the focus has it by then. */
+const FOCUS_MS = 300;
 
 export class ChromiumWindow implements HostWindow {
   #title = '';
@@ -19,13 +23,13 @@ export class ChromiumWindow implements HostWindow {
     return this.shell.target.gone;
   }
 
-  get focused(): boolean {
-    return this.shell.state.focused;
-  }
-
   get contentSize(): { width: number; height: number } {
     const { width, height } = this.shell.state;
     return { width, height };
+  }
+
+  isFocused(): Promise<boolean> {
+    return this.shell.isFocused();
   }
 
   setTitle(title: string): void {
@@ -38,6 +42,13 @@ export class ChromiumWindow implements HostWindow {
       const { windowState } = await this.shell.bounds();
       if (windowState === 'minimized') await this.shell.setBounds({ windowState: 'normal' });
       await this.shell.target.send('Page.bringToFront');
+      // Windows lets no program in the background come to the front by itself; a window that is restored does.
+      if (process.platform !== 'win32' || windowState === 'fullscreen') return;
+      await pause(FOCUS_MS);
+      if (await this.isFocused()) return;
+      await this.shell.setBounds({ windowState: 'minimized' });
+      await this.shell.setBounds({ windowState: 'normal' });
+      if (windowState === 'maximized') await this.shell.setBounds({ windowState });
     });
   }
 

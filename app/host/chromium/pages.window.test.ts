@@ -293,6 +293,10 @@ describe('views in the window', () => {
     expect(window.contentSize.height).toBeLessThan(height);
   });
 
+  test('know that the user works in one of them', async () => {
+    await waitFor(async () => expect(await window.isFocused()).toBe(true));
+  });
+
   test('come to the front with it when it was minimised', async () => {
     const shell = view.page.frame.window;
     window.minimize();

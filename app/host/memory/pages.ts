@@ -124,6 +124,10 @@ export class MemoryWindow implements HostWindow {
     this.contentSize = { width: options.width, height: options.height };
   }
 
+  async isFocused(): Promise<boolean> {
+    return this.focused;
+  }
+
   setTitle(title: string): void {
     this.title = title;
   }

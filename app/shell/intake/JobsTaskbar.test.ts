@@ -43,11 +43,13 @@ test('a user who looks elsewhere gets one notice, which leads to the list', asyn
   taskbar.show({ batch: null, batchEnded: troubled });
   taskbar.show({ batch: null, batchEnded: troubled });
   const { notices } = host.desktop;
-  expect(notices).toMatchObject([{ title: 'Customer files processed', body: '7 files, 1 critical, 3 fixed' }]);
+  const notice = { title: 'Customer files processed', body: '7 files, 1 critical, 3 fixed' };
+  await vi.waitFor(() => expect(notices).toMatchObject([notice]));
 
   notices[0]?.onClick?.();
   expect(window.focused).toBe(true);
   expect(window.page.sent.at(-1)?.payload).toEqual({ event: 'IntakeJobsOpenList', data: {} });
   taskbar.show({ batch: null, batchEnded: clean });
+  await new Promise(setImmediate);
   expect(notices).toHaveLength(1);
 });

@@ -39,8 +39,12 @@ export class JobsTaskbar {
     } else {
       window.setProgress(null);
     }
+    void this.notifyUnlessSeen(window, batch);
+  }
+
+  private async notifyUnlessSeen(window: HostWindow, batch: EndedBatch): Promise<void> {
     const { desktop } = this.shell.host;
-    if (window.focused || !desktop.noticesSupported) return;
+    if (!desktop.noticesSupported || (await window.isFocused())) return;
     const title = this.shell.translation.t('intakeJobs.os.title');
     desktop.notify({ title, body: this.describe(batch), onClick: () => this.openList() });
   }

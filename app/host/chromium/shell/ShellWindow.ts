@@ -1,4 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
+import { answerWithin } from '../../../shared/timeLimit.ts';
 import type { Rectangle, Unsubscribe } from '../../index.ts';
 import { Listeners } from '../../Listeners.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
@@ -9,14 +10,16 @@ type ShellMessage = ({ kind: 'state' } & ShellState) | { kind: 'newWindow'; id: 
 export interface ShellState {
   readonly width: number;
   readonly height: number;
-  readonly focused: boolean;
 }
+
+/** In milliseconds. A page that shows a box of its own answers only when that has closed. */
+const FOCUS_LIMIT = 500;
 
 let lastFrameId = 0;
 
 /** A window of the browser with the shell page in it, ready to take frames. */
 export class ShellWindow {
-  state: ShellState = { width: 0, height: 0, focused: false };
+  state: ShellState = { width: 0, height: 0 };
   /** Its page has crashed, and all frames have gone with it. */
   hasCrashed = false;
   readonly #frames = new Map<number, ShellFrame>();
@@ -64,9 +67,19 @@ export class ShellWindow {
     return this.#resized.add(listener);
   }
 
-  /** Its size, its place or whether it has the focus. */
+  /** Its size or its place. */
   onStateChanged(listener: () => void): Unsubscribe {
     return this.#stateChanged.add(listener);
+  }
+
+  /** The user works in it. Each page knows that of itself alone. */
+  async isFocused(): Promise<boolean> {
+    const pages = [this.target, ...[...this.#frames.values()].map(({ target }) => target)];
+    const answers = pages.map(async (page) => {
+      const asked = page.send('Runtime.evaluate', { expression: 'document.hasFocus()' });
+      return (await answerWithin(FOCUS_LIMIT, asked)).result.value === true;
+    });
+    return (await Promise.allSettled(answers)).some((answer) => answer.status === 'fulfilled' && answer.value);
   }
 
   async bounds(): Promise<Protocol.Browser.Bounds> {

@@ -131,7 +131,7 @@ const shell = {
     }
   },
   state() {
-    return { width: innerWidth, height: innerHeight, focused: document.hasFocus() };
+    return { width: innerWidth, height: innerHeight };
   },
 };
 
@@ -167,7 +167,7 @@ function showDialog(frame, { url, messageType, messageText, dialog: answer }) {
 }
 
 const tellState = () => tell('state', shell.state());
-for (const event of ['resize', 'focus', 'blur']) addEventListener(event, tellState);
+addEventListener('resize', tellState);
 addEventListener('focus', () => {
   if (document.activeElement === document.body) mainFrame?.focus();
 });
