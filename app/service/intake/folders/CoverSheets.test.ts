@@ -54,6 +54,9 @@ async function allMade(): Promise<void> {
   await vi.waitFor(() => expect(jobs().filter(({ state }) => isUnderWay(state))).toEqual([]), { timeout: 20_000 });
 }
 
+const listIsEmpty = () =>
+  vi.waitFor(() => expect(existsSync(join(runtime().userDataDir, 'intake-cover-sheets.json'))).toBe(false));
+
 const runs = () =>
   vi.mocked(runPythonConvert).mock.calls.map(([payload]) => {
     const { inputs, output } = payload as unknown as Run;
@@ -147,6 +150,7 @@ test('a file that is put aside while the engine reads still counts, and a failur
 });
 
 test('a sheet that waited when the application ended is made after the next start, and stands with its file', async () => {
+  await listIsEmpty();
   engineAnswers(draw);
   const folder = join(stage.base, 'Han');
   stage.put({ 'Han/a_1p.pdf': '' });
@@ -166,8 +170,7 @@ test('a sheet that waited when the application ended is made after the next star
     expect(Object.keys(files)).toEqual(['a_1p.pdf']);
     expect(files['a_1p.pdf']?.jobs).toMatchObject({ download: { state: 'done' }, doubira: { state: 'done' } });
   });
-  await new CoverSheets(next).goOn();
-  expect(existsSync(join(runtime().userDataDir, 'intake-cover-sheets.json'))).toBe(false);
+  await listIsEmpty();
 });
 
 test('a sheet for which the disk has no room is made when there is some again', async () => {
