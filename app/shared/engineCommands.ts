@@ -311,6 +311,37 @@ export interface WhiteUnder {
 
 export type EngineCommandName = keyof EngineCommands;
 
+/**
+ * "daemon": in the engine's long-lived process, which is there already, but does one thing after the other. "process": in
+ * one of its own, since it may take minutes, or is ended before its time.
+ */
+export const RUNS_IN: { readonly [Name in EngineCommandName]: 'daemon' | 'process' } = {
+  add_spot_color: 'daemon',
+  convert_pdf_svg_flatten: 'process',
+  creating_cutting_line: 'process',
+  creating_nest_pdf: 'daemon',
+  creating_sheet_nest_pdf: 'daemon',
+  extract_pdf_dims: 'daemon',
+  impose: 'process',
+  impose_sample: 'process',
+  intake_doubira: 'daemon',
+  intake_fontfix: 'process',
+  intake_inspect: 'process',
+  intake_outline: 'process',
+  intake_spot2cmyk: 'process',
+  intake_structfix: 'process',
+  intake_unzip: 'process',
+  pdf_thumb: 'daemon',
+  pdf_to_svg: 'process',
+  print_normalize: 'process',
+  remove_background_image_bulk: 'process',
+  simplify_path: 'process',
+  sticker_full_pipeline: 'process',
+  sticker_production_pdf: 'daemon',
+  sticker_resize_diecut: 'daemon',
+  watch_hotfolder: 'process',
+};
+
 /** A command as it is sent: its name in `type`, beside its own fields. */
 export type EnginePayload<Name extends EngineCommandName = EngineCommandName> = {
   [Each in Name]: { type: Each } & EngineCommands[Each]['payload'];

@@ -1,11 +1,12 @@
 import type { Host, HostPage, HostView, HostWindow } from '../host/index.ts';
 import type { Runtime } from '../service/base/runtime.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
+import type { EngineBridge } from '../service/engine/runEngine.ts';
 import type { LoginAcknowledgement, LoginCompletion } from '../service/link/QKIdentityService.ts';
 import type { TextKey } from '../shared/i18n/i18n.ts';
 import type { IntakeJobSnapshot } from '../shared/intake/intakeJobs.ts';
 import type { ChannelDesk } from './ChannelDesk.ts';
-import type { EngineBridge, OutputProfiles, ServiceLookup, ServiceTable } from './services.ts';
+import type { OutputProfiles, ServiceLookup, ServiceTable } from './services.ts';
 
 /** What every part of the shell is built from. */
 export interface ShellContext {

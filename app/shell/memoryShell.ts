@@ -1,10 +1,11 @@
 import { MemoryHost } from '../host/memory/MemoryHost.ts';
 import { runtime } from '../service/base/runtime.ts';
 import { ServiceMediator } from '../service/base/ServiceMediator.ts';
+import type { EngineBridge } from '../service/engine/runEngine.ts';
 import { APP_ORIGIN } from '../shared/address.ts';
 import type { ShellContext } from './context.ts';
 import { createShell } from './createShell.ts';
-import type { EngineBridge, ServiceTable } from './services.ts';
+import type { ServiceTable } from './services.ts';
 import { loadTranslation } from './translation.ts';
 
 /**

@@ -1,34 +1,11 @@
 import type { Services } from '../service/base/services.ts';
 import type { CustomerIntake } from '../service/intake/CustomerIntake.ts';
-import type { EngineMessage, EnginePayload } from '../shared/engineCommands.ts';
 
 /** The services by key, as the shell knows them: of customer intake it asks only what stands in its interface. */
 export type ServiceTable = Omit<Services, 'r2'> & { r2: CustomerIntake };
 
 export interface ServiceLookup {
   get<K extends keyof ServiceTable>(key: K): ServiceTable[K] | undefined;
-}
-
-/** The two ways to run a command of the engine program. */
-export interface EngineBridge {
-  /** The long-lived engine process; test `isReady` before each use. */
-  getDaemon(): EngineDaemon | null | undefined;
-  /** One process for one command. */
-  spawnPython(run: {
-    payload: EnginePayload;
-    label?: string;
-    timeout?: number;
-    onMessage?: (message: EngineMessage) => void;
-    onStdout?: (line: string) => void;
-    onStderr?: (line: string) => void;
-  }): { promise: Promise<number> };
-}
-
-export interface EngineDaemon {
-  readonly isReady: boolean;
-  send(request: { payload: EnginePayload; timeout?: number; onMessage?: (message: EngineMessage) => void }): {
-    promise: Promise<number>;
-  };
 }
 
 /** Finding and checking the colour profiles that go into finished PDFs. */

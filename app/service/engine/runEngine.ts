@@ -1,46 +1,96 @@
-import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
+import type { ChildProcess } from 'node:child_process';
+import {
+  type EngineCommandName,
+  type EngineCommands,
+  type EngineMessage,
+  type EnginePayload,
+  RUNS_IN,
+} from '../../shared/engineCommands.ts';
 import { withSecondTry } from './EngineEnded.ts';
 import { getDaemon } from './pythonDaemon.ts';
-import { type EngineRun, spawnPython } from './spawnPython.ts';
+import { type SpawnOptions, spawnPython } from './spawnPython.ts';
 
-export interface EngineStep {
-  payload: EnginePayload;
+export interface EngineStep<Name extends EngineCommandName = EngineCommandName> {
+  payload: EnginePayload<Name>;
   /** The step's name in the log. */
   label: string;
+  /** In milliseconds, from the step's turn on; 0: none. */
   timeout: number;
-  onMessage?: (message: EngineMessage) => void;
   /** Gets the process, when the step has one of its own. */
-  onStart?: (child: EngineRun['child']) => void;
+  onStart?: (child: ChildProcess) => void;
+}
+
+/** Where commands run. */
+export interface EngineBridge {
+  /** The long-lived process; test `isReady` before each use. */
+  getDaemon(): EngineDaemon | null | undefined;
+  /** A process for one command. */
+  spawnPython(run: SpawnOptions): { promise: Promise<number>; child?: ChildProcess };
+}
+
+export interface EngineDaemon {
+  readonly isReady: boolean;
+  send(request: Pick<SpawnOptions, 'payload' | 'timeout' | 'onMessage'>): { promise: Promise<number> };
+}
+
+const ENGINE: EngineBridge = { getDaemon, spawnPython };
+
+/**
+ * Has the engine carry out a command, where its row in `RUNS_IN` says, and answers the result. It fails when the engine
+ * says so, or ends without a word of how it went. An engine that breaks down gets a second try.
+ */
+export function runEngine<Name extends EngineCommandName>(
+  step: EngineStep<Name>,
+  engine = ENGINE,
+): Promise<EngineCommands[Name]['result']> {
+  return withSecondTry(async () => {
+    const { answer, failure } = await followRun(step as EngineStep, engine);
+    if (answer?.ok) return answer as unknown as EngineCommands[Name]['result'];
+    if (answer) throw new Error(answer.error || `[${step.label}] unknown error`, { cause: failure });
+    throw failure ?? new Error('The engine ended without an answer');
+  });
 }
 
 /**
- * Runs one command through the engine's daemon, or in a process of its own where there is none. The last message that
- * says how it went decides, even when the process ends badly after it; without one, the end of the run does.
+ * The same for commands that tell of many files, one by one: a file that is no good doesn't make the run fail. It is not
+ * repeated either, since only `onEach` knows for which files to ask again.
  */
-export function runEngine(step: EngineStep): Promise<void> {
-  return withSecondTry(() => runOnce(step));
+export async function runEngineForEach(
+  step: EngineStep & Pick<SpawnOptions, 'onStderr'>,
+  onEach: (message: EngineMessage) => void,
+): Promise<void> {
+  const { failure } = await followRun({ ...step, onMessage: onEach });
+  if (failure) throw failure;
 }
 
-async function runOnce({ payload, label, timeout, onMessage, onStart }: EngineStep): Promise<void> {
-  let verdict: EngineMessage | undefined;
+export interface EndedRun {
+  /** What the engine said last of how it went; it counts, however its process ended after it. */
+  answer: EngineMessage | undefined;
+  /** Why the run ended badly. */
+  failure: unknown;
+}
+
+/** One run, to its end. It never fails. */
+export async function followRun(
+  { onStart, onMessage, ...step }: EngineStep & Pick<SpawnOptions, 'onMessage' | 'onStderr' | 'logArgs'>,
+  engine = ENGINE,
+): Promise<EndedRun> {
+  const run: EndedRun = { answer: undefined, failure: null };
   const listen = (message: EngineMessage) => {
-    if (typeof message.ok === 'boolean') verdict = message;
+    if (typeof message.ok === 'boolean') run.answer = message;
     onMessage?.(message);
   };
-  let failure: unknown;
-  const daemon = getDaemon();
+  const daemon = RUNS_IN[step.payload.type] === 'daemon' ? engine.getDaemon() : null;
   try {
     if (daemon?.isReady) {
-      await daemon.send({ payload, timeout, onMessage: listen }).promise;
+      await daemon.send({ payload: step.payload, timeout: step.timeout, onMessage: listen }).promise;
     } else {
-      const { promise, child } = spawnPython({ payload, timeout, label, onMessage: listen });
-      onStart?.(child);
+      const { promise, child } = engine.spawnPython({ ...step, onMessage: listen });
+      if (child) onStart?.(child);
       await promise;
     }
   } catch (error) {
-    failure = error;
+    run.failure = error;
   }
-  if (verdict?.ok) return;
-  if (verdict) throw new Error(verdict.error || `[${label}] unknown error`, { cause: failure });
-  if (failure) throw failure;
+  return run;
 }

@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { constants, setPriority } from 'node:os';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
@@ -5,7 +6,7 @@ import { messageOf } from '../../shared/errors.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
 import { EngineEnded } from './EngineEnded.ts';
 import { hasEnded } from './engineProcesses.ts';
-import { spawnPython } from './spawnPython.ts';
+import { followRun } from './runEngine.ts';
 
 /** A process that was killed is gone in moments, unless it is stuck in a drive that doesn't answer. */
 const END_LIMIT_MS = 15_000;
@@ -20,7 +21,7 @@ export interface SeparateRun {
 }
 
 interface SeparateCommand {
-  payload: { type: string; [field: string]: unknown };
+  payload: EnginePayload;
   /** The run's name in the log; the payload stays out of it, for it names customers. */
   label: string;
   limitMs: number;
@@ -41,29 +42,27 @@ export async function runSeparateEngine({
   isBackground = false,
   onProgress,
 }: SeparateCommand): Promise<SeparateRun> {
-  let answer: EngineMessage | undefined;
+  let child: ChildProcess | undefined;
   let isKnown = true;
-  const { promise, child } = spawnPython({
-    payload: payload as EnginePayload,
+  const { answer, failure } = await followRun({
+    payload,
     label,
     timeout: limitMs,
     logArgs: false,
+    onStart: (started) => {
+      child = started;
+      if (isBackground) giveWay(started.pid);
+    },
     onMessage: (message) => {
-      if (typeof message.ok === 'boolean') answer = message;
-      else if (message.progress) onProgress?.(message);
+      if (message.progress) onProgress?.(message);
     },
     onStderr: (line) => {
       if (line.includes(`not type '${payload.type}'`)) isKnown = false;
     },
   });
-  if (isBackground) giveWay(child.pid);
-  const error = await promise.then(
-    () => null,
-    (error: unknown) => error,
-  );
-  if (error instanceof EngineEnded && error.onPurpose) return new Promise(() => undefined);
-  if (child.pid && !hasEnded(child)) await answerWithin(END_LIMIT_MS, once(child, 'exit')).catch(() => undefined);
-  return { answer, failure: error === null ? null : messageOf(error), isKnown };
+  if (failure instanceof EngineEnded && failure.onPurpose) return new Promise(() => undefined);
+  if (child?.pid && !hasEnded(child)) await answerWithin(END_LIMIT_MS, once(child, 'exit')).catch(() => undefined);
+  return { answer, failure: failure === null ? null : messageOf(failure), isKnown };
 }
 
 function giveWay(pid: number | undefined): void {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { EnginePayload } from '../../shared/engineCommands.ts';
 import type { ImposeAnswer, ImposeCommands } from '../../shared/impose/imposeCommand.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
 import { runSeparateEngine } from '../engine/runSeparateEngine.ts';
@@ -21,7 +22,7 @@ export async function runImpose<Name extends keyof Answers>(
   limitMs: number,
 ): Promise<ImposeRun<Answers[Name]>> {
   const { answer, failure } = await runSeparateEngine({
-    payload: payload as { type: Name } & Record<string, unknown>,
+    payload: payload as EnginePayload,
     label,
     limitMs,
   });

@@ -44,9 +44,8 @@ export async function createNestedPdf(
   const forSticker = isSticker(productType);
   const finalize = !forSticker && keyring?.cutMode === 'qk' ? await finishedOutput(keyring, logger) : null;
   const secondMark = (nestOptions.registerMark2 || 0) / 2;
-  let missingFonts: string[] = [];
   logger.log(`Nested PDF of ${output.uuid}: ratio ${nestOptions.nestRatio}, border 0, ${offsets.length} offsets`);
-  await runEngine({
+  const { fonts_missing = [] } = await runEngine({
     payload: {
       type: 'creating_nest_pdf',
       process_id: output.uuid,
@@ -66,17 +65,14 @@ export async function createNestedPdf(
     },
     label: 'NestPDF',
     timeout: 300_000,
-    onMessage: ({ fonts_missing }) => {
-      if (Array.isArray(fonts_missing)) missingFonts = fonts_missing;
-    },
   });
-  return missingFonts;
+  return fonts_missing;
 }
 
 /** Gives the cut lines of `nested.pdf` their spot colour. */
-export function addSpotColor(pdf: string, { spotColorOption }: JobOptions): Promise<void> {
+export async function addSpotColor(pdf: string, { spotColorOption }: JobOptions): Promise<void> {
   const { layerName, layerNames = [], spotName, cmykValues } = spotColorOption;
-  return runEngine({
+  await runEngine({
     payload: {
       type: 'add_spot_color',
       input: pdf,

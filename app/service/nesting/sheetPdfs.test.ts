@@ -13,6 +13,7 @@ import { makeSheetPdfs } from './sheetPdfs.ts';
 vi.mock('../engine/runEngine.ts', () => ({
   runEngine: async ({ payload }: EngineStep) => {
     if (payload.type === 'add_spot_color') throw new Error('ERR_PDF_DAMAGED');
+    return {};
   },
 }));
 

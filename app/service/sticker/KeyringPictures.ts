@@ -3,7 +3,7 @@ import { defaultCutLineOption } from '../../shared/mediator/defaultOptions.ts';
 import type { Service } from '../base/Service.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
-import { spawnPython } from '../engine/spawnPython.ts';
+import { runEngine, runEngineForEach } from '../engine/runEngine.ts';
 import { resolveVerifiedProfile } from '../icc/outputProfiles.ts';
 import type { StickerDelivery } from './StickerDelivery.ts';
 import { settlePictures } from './settlePictures.ts';
@@ -24,16 +24,21 @@ export class KeyringPictures {
     const withoutBackground: string[] = [];
     const takeBackgroundsOff = (left: string[]) => {
       const jobs = left.map((job_id) => ({ job_id }));
-      return spawnPython({
-        payload: { type: 'remove_background_image_bulk', hotfolder: workPath, jobs, ...backgroundOptions() },
+      const step = {
+        payload: {
+          type: 'remove_background_image_bulk' as const,
+          hotfolder: workPath,
+          jobs,
+          ...backgroundOptions(),
+        },
         timeout: BACKGROUNDS_LIMIT_MS,
         label: 'Image Rembg',
-        onMessage: ({ ok, job_id }) => {
-          if (!job_id || !open.delete(job_id) || !ok) return;
-          withoutBackground.push(job_id);
-          this.service.mediator.notification('DB.COMPLETE_IMAGE_REMBG', { job_id });
-        },
-      }).promise;
+      };
+      return runEngineForEach(step, ({ ok, job_id }) => {
+        if (!job_id || !open.delete(job_id) || !ok) return;
+        withoutBackground.push(job_id);
+        this.service.mediator.notification('DB.COMPLETE_IMAGE_REMBG', { job_id });
+      });
     };
     await settlePictures(() => [...open], takeBackgroundsOff, this.service.logger);
     for (const jobId of withoutBackground) await this.drawCutLine(jobId, workPath);
@@ -44,7 +49,7 @@ export class KeyringPictures {
     const option = defaultCutLineOption();
     const profile = await resolveVerifiedProfile('keyring');
     try {
-      await spawnPython({
+      await runEngine({
         payload: {
           type: 'creating_cutting_line',
           hotfolder: workPath,
@@ -55,7 +60,7 @@ export class KeyringPictures {
         },
         timeout: CUT_LINE_LIMIT_MS,
         label: 'Image Cutline',
-      }).promise;
+      });
       await this.delivery.note(workPath, jobId, { cutlineOffset: option.offset_mm, kissCutOffset: null });
       this.delivery.send(workPath, jobId);
     } catch (error) {

@@ -4,7 +4,7 @@ import type { StickerReply } from '../../shared/sticker/stickerCommands.ts';
 import type { Service } from '../base/Service.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
-import { spawnPython } from '../engine/spawnPython.ts';
+import { runEngineForEach } from '../engine/runEngine.ts';
 import { resolveVerifiedProfile } from '../icc/outputProfiles.ts';
 import type { StickerDelivery } from './StickerDelivery.ts';
 import { settlePictures } from './settlePictures.ts';
@@ -75,14 +75,10 @@ export class StickerRun {
   }
 
   async #runEngine(request: Request, jobIds: readonly string[]): Promise<void> {
-    await spawnPython({
-      payload: { ...request, jobs: jobIds.map((job_id) => ({ job_id })) },
-      timeout: REQUEST_LIMIT_MS,
-      label: 'Sticker Pipeline',
-      onMessage: (message) => {
-        if (message.job_id) this.#onReply(message as StickerReply);
-      },
-    }).promise;
+    const payload = { ...request, jobs: jobIds.map((job_id) => ({ job_id })) };
+    await runEngineForEach({ payload, timeout: REQUEST_LIMIT_MS, label: 'Sticker Pipeline' }, (message) => {
+      if (message.job_id) this.#onReply(message as StickerReply);
+    });
   }
 
   #onReply(reply: StickerReply): void {

@@ -178,6 +178,14 @@ it.each(['sticker', 'keyring'] as const)(
   },
 );
 
+it('delivers no picture for a keyring whose cut line could not be drawn', async () => {
+  for (const name of ['cat', 'spiky']) drop(name);
+  engine = (tell, jobId) => tell({ ok: requests.at(-1)?.type !== 'creating_cutting_line' || jobId === 'cat' });
+  await service.respondToRemoveBackgroundImage({ workPath, productType: 'keyring' });
+  expect(raised).toEqual(['thumbnail of cat']);
+  expect([ticketOf('cat').kissCutOffset, ticketOf('spiky').kissCutOffset]).toEqual([null, undefined]);
+});
+
 it('leaves what is unfinished to the next start when the application closes', async () => {
   for (const name of ['1', '2', '3']) drop(name);
   engine = (tell, jobId) => {

@@ -7,7 +7,7 @@ import { fileExists } from '../base/files.ts';
 import type { ServiceContext } from '../base/Service.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { EngineEnded, withSecondTry } from '../engine/EngineEnded.ts';
-import { spawnPython } from '../engine/spawnPython.ts';
+import { runEngineForEach } from '../engine/runEngine.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
 import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 import { type CutLayerNames, cutLayerNames } from './cutLayers.ts';
@@ -51,18 +51,14 @@ export class CutLineRun {
     let lastError = '';
     const payload = await this.#payload();
     await this.#forgetOtherNames(payload);
+    const onStderr = (line: string) => {
+      if (/error:|Error/.test(line)) lastError = line;
+    };
     const convert = () =>
-      spawnPython({
-        payload,
-        label: `SVG Convert (${productType})`,
-        onMessage: (message) => {
-          if (message.job_id === 'complete') finished = this.#finish();
-          else if (message.job_id) this.#recorded.push(this.#record(message.job_id, message));
-        },
-        onStderr: (line) => {
-          if (/error:|Error/.test(line)) lastError = line;
-        },
-      }).promise;
+      runEngineForEach({ payload, label: `SVG Convert (${productType})`, timeout: 0, onStderr }, (message) => {
+        if (message.job_id === 'complete') finished = this.#finish();
+        else if (message.job_id) this.#recorded.push(this.#record(message.job_id, message));
+      });
     // Parts become ready as they come, not only with the slowest of them.
     const meanwhile = setInterval(() => this.#makeOutlines(), OUTLINES_EVERY_MS);
     try {

@@ -1,3 +1,4 @@
+import type { EngineMessage } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Point, Polygon } from '../../shared/geometry/polygon.ts';
 import { config } from '../../shared/mediator/Config.ts';
@@ -5,7 +6,7 @@ import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { readWhenFree } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { withSecondTry } from '../engine/EngineEnded.ts';
-import { type SpawnOptions, spawnPython } from '../engine/spawnPython.ts';
+import { runEngineForEach } from '../engine/runEngine.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { CutLineRun, refreshList, type WaitingParts } from './CutLineRun.ts';
 import { cutLayerNames } from './cutLayers.ts';
@@ -83,7 +84,10 @@ export class SvgService
   }
 
   /** Makes the outline of every part that has a cut line. A part for which that fails is not ready, and no more. */
-  simplifyPath(workPath = this.#currentWorkPath, onOutline?: SpawnOptions['onMessage']): Promise<0> {
+  simplifyPath(
+    workPath = this.#currentWorkPath,
+    onOutline: (message: EngineMessage) => void = () => {},
+  ): Promise<void> {
     const { lineEpsilon, polygonOffset, polygonOffsetK, polygonOffsetAdaptive } = config.nestOptions;
     const payload = {
       type: 'simplify_path' as const,
@@ -94,29 +98,26 @@ export class SvgService
       offset_k: polygonOffsetK || 0,
       offset_adaptive: polygonOffsetAdaptive === true,
     };
-    return withSecondTry(() => spawnPython({ payload, label: 'SimplifyPath', onMessage: onOutline }).promise);
+    return withSecondTry(() => runEngineForEach({ payload, label: 'SimplifyPath', timeout: 0 }, onOutline));
   }
 
   /** The older way to make the outlines, with fixed tolerances. */
-  svg_flattening(workPath = this.#currentWorkPath): Promise<0> {
+  svg_flattening(workPath = this.#currentWorkPath): Promise<void> {
     const { tol_flat, rdp_eps, rdp_eps_curve, min_seg, decimals, offset } = config.flattenOption;
-    return spawnPython({
-      payload: {
-        type: 'convert_pdf_svg_flatten',
-        hotfolder: workPath,
-        tol_flat,
-        rdp_eps,
-        rdp_eps_curve,
-        min_seg,
-        decimals,
-        offset,
-      },
-      label: 'SVG Flatten',
-      onMessage: ({ filename }) => {
-        const [job_id] = typeof filename === 'string' ? filename.split('.') : [];
-        if (job_id) this.mediator.notification('SVG.COMPLETE_SVG_FLATTEN', { job_id });
-      },
-    }).promise;
+    const payload = {
+      type: 'convert_pdf_svg_flatten' as const,
+      hotfolder: workPath,
+      tol_flat,
+      rdp_eps,
+      rdp_eps_curve,
+      min_seg,
+      decimals,
+      offset,
+    };
+    return runEngineForEach({ payload, label: 'SVG Flatten', timeout: 0 }, ({ filename }) => {
+      const [job_id] = typeof filename === 'string' ? filename.split('.') : [];
+      if (job_id) this.mediator.notification('SVG.COMPLETE_SVG_FLATTEN', { job_id });
+    });
   }
 
   async readSvgFile(path: string): Promise<string> {

@@ -1,4 +1,5 @@
 import { dirname, join } from 'node:path';
+import { runEngine } from '../../service/engine/runEngine.ts';
 import { amendTicket, readTicket } from '../../service/hotfolder/jobFolders.ts';
 import type { EngineChannels } from '../../shared/channels/engine.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
@@ -7,9 +8,9 @@ import type { SavedRecord } from '../../shared/settingsRecords.ts';
 import { DEFAULT_DIE_CUT_NAME, resolveCutNames } from '../../shared/sticker/stickerCutNames.ts';
 import { perMM } from '../../shared/units.ts';
 import type { ShellContext } from '../context.ts';
-import { firstEngineMessage } from '../engineRun.ts';
 
 const RESIZED_PDF = 'resized.pdf';
+const LIMIT_MS = 120_000;
 
 type ResizeOrder = Parameters<EngineChannels['sticker:resizeDieCut']>[0];
 
@@ -30,8 +31,7 @@ export async function resizeDieCut({ services, engine }: ShellContext, order: Re
     await recordOf('sticker_sheet_nesting_options'),
     await recordOf('sticker_nesting_options'),
   );
-  const message = await firstEngineMessage(engine, payload, 'ResizeDieCut');
-  if (!message.ok) return failure(message.error || 'resize_diecut failed');
+  await runEngine({ payload, label: 'ResizeDieCut', timeout: LIMIT_MS }, engine);
 
   const dieCutRectMm = { widthMm: dieCutWidthMm, heightMm: dieCutHeightMm };
   // The PDF is there all the same.

@@ -2,10 +2,10 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
 import { runtime } from '../../service/base/runtime.ts';
+import type { EngineBridge } from '../../service/engine/runEngine.ts';
 import { SettingsService } from '../../service/settings/SettingsService.ts';
 import type { EngineMessage } from '../../shared/engineCommands.ts';
 import { createMemoryShell } from '../memoryShell.ts';
-import type { EngineBridge } from '../services.ts';
 import { engineAnswers } from './engine.ts';
 
 /** What the next engine run says, and how it ends. */
@@ -63,8 +63,8 @@ it('draws a preview once and knows its size from then on', async () => {
 });
 
 it.each<[string, EngineMessage[], Error | null, object]>([
-  ['its first message decides', [{ ok: false, error: 'broken' }, { ok: true }], null, { ok: false, error: 'broken' }],
-  ['a message without a reason', [{}], null, { ok: false, error: 'pdf_thumb failed' }],
+  ['its last word decides', [{ ok: true }, { ok: false, error: 'broken' }], null, { ok: false, error: 'broken' }],
+  ['a failure without a reason', [{ ok: false }], null, { ok: false, error: '[PdfPreview] unknown error' }],
   [
     'success stands, however the run ends',
     [{ ok: true }],

@@ -1,15 +1,16 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileExists } from '../../service/base/files.ts';
+import { runEngine } from '../../service/engine/runEngine.ts';
 import { amendTicket, readTicket } from '../../service/hotfolder/jobFolders.ts';
 import type { EngineChannels } from '../../shared/channels/engine.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
-import { firstEngineMessage } from '../engineRun.ts';
 import { orFailure, present } from '../outcome.ts';
 import { resizeDieCut } from './dieCutSize.ts';
 
+const PREVIEW_LIMIT_MS = 120_000;
 const PAGE_RUN_LIMIT_MS = 180_000;
 
 /** Work of the engine program and of the no-fit module that a page asks for itself. */
@@ -24,11 +25,10 @@ export function engineAnswers(shell: ShellContext): Answers<EngineChannels> {
 
         await mkdir(dirname(outputPath), { recursive: true });
         const payload = { type: 'pdf_thumb' as const, pdf_path: pdfPath, output_path: outputPath, width: width || 800 };
-        const message = await firstEngineMessage(engine, payload, 'PdfPreview');
-        if (!message.ok) return { ok: false, error: message.error || 'pdf_thumb failed' };
+        const page = await runEngine({ payload, label: 'PdfPreview', timeout: PREVIEW_LIMIT_MS }, engine);
 
-        const widthMm = millimetres(message['page_width_pt']);
-        const heightMm = millimetres(message['page_height_pt']);
+        const widthMm = millimetres(page.page_width_pt);
+        const heightMm = millimetres(page.page_height_pt);
         // The size only spares the next preview a run; a job without a ticket goes without.
         if (widthMm && heightMm) await amendTicket(ticketPath, { pdf_size: { widthMm, heightMm } }).catch(() => {});
         return { ok: true, outputPath, widthMm, heightMm };

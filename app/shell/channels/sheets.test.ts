@@ -2,9 +2,9 @@ import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
 import { runtime } from '../../service/base/runtime.ts';
+import type { EngineBridge } from '../../service/engine/runEngine.ts';
 import type { EngineMessage } from '../../shared/engineCommands.ts';
 import { createMemoryShell } from '../memoryShell.ts';
-import type { EngineBridge } from '../services.ts';
 import { sheetAnswers } from './sheets.ts';
 
 /** The engine writes the sheet after a moment, or answers what the test says. */

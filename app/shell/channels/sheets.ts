@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { copyBeside } from '../../service/base/deliverFile.ts';
 import { makeFolder, removeWhenFree } from '../../service/base/files.ts';
+import { runEngine } from '../../service/engine/runEngine.ts';
 import { nextSheetNames, sheetPdfCommand } from '../../service/nesting/SheetProduction.ts';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';
 import { stickerProductionOptions } from '../../service/sticker/stickerProduction.ts';
@@ -10,8 +11,9 @@ import type { StickerProductionPdf } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
-import { firstEngineMessage } from '../engineRun.ts';
 import { orFailure, present } from '../outcome.ts';
+
+const SHEET_LIMIT_MS = 120_000;
 
 /** Packing boxes on sheets and writing a packed sheet as a PDF. */
 export function sheetAnswers(shell: ShellContext): Answers<SheetChannels> {
@@ -50,14 +52,13 @@ async function createSheetPdf(shell: ShellContext, order: SheetPdfOrder) {
   const made = join(outputDir, outputFileName || `incoming.${randomUUID().slice(0, 8)}.part`);
   const payload = { ...sheetPdfCommand(order, made), ...profile, ...production };
   try {
-    const message = await firstEngineMessage(engine, payload, 'SheetPDF');
-    if (!message.ok) throw new Error(message.error || 'Unknown error');
+    const { count } = await runEngine({ payload, label: 'SheetPDF', timeout: SHEET_LIMIT_MS }, engine);
     return {
       ok: true as const,
       output: outputFileName
         ? made
         : join(outputDir, await copyBeside(made, outputDir, await nextSheetNames(outputDir))),
-      count: (message['count'] as number) ?? order.items.length,
+      count: count ?? order.items.length,
     };
   } finally {
     if (!outputFileName) await removeWhenFree(made);
