@@ -156,8 +156,7 @@ export class SheetDBService extends Service implements Responds<'InsertSheetJob'
 
   #removeEndedJobs(): void {
     const remove = () => {
-      const isOnItsWay = this.#jobsOnTheirWay();
-      return removeEndedJobs(workFolderPath('hotfolderSheet'), (jobId) => isOnItsWay.has(jobId));
+      return removeEndedJobs(workFolderPath('hotfolderSheet'), (jobId) => this.#jobsOnTheirWay().has(jobId));
     };
     this.#removals.run(remove).catch((error) => {
       this.logger.warn(`[SheetDBService] Folders of earlier jobs stay for now: ${messageOf(error)}`);

@@ -11,7 +11,8 @@ import { jobFiles, queuedJobIds } from './jobFolders.ts';
 export async function removeEndedJobs(workPath: string, isNeeded: (jobId: string) => boolean): Promise<void> {
   for (const jobId of await queuedJobIds(workPath)) {
     const { folder, ended } = jobFiles(workPath, jobId);
-    if (isNeeded(jobId) || !(await fileExists(ended))) continue;
+    // Only now: a sheet may have been accepted, and its part deleted, since this began.
+    if (!(await fileExists(ended)) || isNeeded(jobId)) continue;
     try {
       const others = (await readdir(folder)).filter((name) => name !== basename(ended));
       for (const name of others) await rm(join(folder, name), { recursive: true, force: true, maxRetries: 3 });
