@@ -44,8 +44,8 @@ export function runEngine<Name extends EngineCommandName>(
   engine = ENGINE,
 ): Promise<EngineCommands[Name]['result']> {
   return withSecondTry(async () => {
-    const { answer, failure } = await followRun(step as EngineStep, engine);
-    if (answer?.ok) return answer as unknown as EngineCommands[Name]['result'];
+    const { answer, failure } = await followRun(step, engine);
+    if (answer?.ok) return answer;
     if (answer) throw new Error(answer.error || `[${step.label}] unknown error`, { cause: failure });
     throw failure ?? new Error('The engine ended without an answer');
   });
@@ -63,29 +63,34 @@ export async function runEngineForEach(
   if (failure) throw failure;
 }
 
-export interface EndedRun {
+/** The result of a command, or why there is none, with whatever else the engine says of that. */
+export type EngineAnswer<Name extends EngineCommandName> =
+  ({ ok: true } & EngineCommands[Name]['result']) | { ok: false; error?: string; [detail: string]: unknown };
+
+export interface EndedRun<Name extends EngineCommandName> {
   /** What the engine said last of how it went; it counts, however its process ended after it. */
-  answer: EngineMessage | undefined;
+  answer: EngineAnswer<Name> | undefined;
   /** Why the run ended badly. */
   failure: unknown;
 }
 
 /** One run, to its end. It never fails. */
-export async function followRun(
-  { onStart, onMessage, ...step }: EngineStep & Pick<SpawnOptions, 'onMessage' | 'onStderr' | 'logArgs'>,
+export async function followRun<Name extends EngineCommandName>(
+  { onStart, onMessage, ...step }: EngineStep<Name> & Pick<SpawnOptions, 'onMessage' | 'onStderr' | 'logArgs'>,
   engine = ENGINE,
-): Promise<EndedRun> {
-  const run: EndedRun = { answer: undefined, failure: null };
+): Promise<EndedRun<Name>> {
+  const run: EndedRun<Name> = { answer: undefined, failure: null };
   const listen = (message: EngineMessage) => {
-    if (typeof message.ok === 'boolean') run.answer = message;
+    if (typeof message.ok === 'boolean') run.answer = message as EngineAnswer<Name>;
     onMessage?.(message);
   };
-  const daemon = RUNS_IN[step.payload.type] === 'daemon' ? engine.getDaemon() : null;
+  const payload = step.payload as EnginePayload;
+  const daemon = RUNS_IN[payload.type] === 'daemon' ? engine.getDaemon() : null;
   try {
     if (daemon?.isReady) {
-      await daemon.send({ payload: step.payload, timeout: step.timeout, onMessage: listen }).promise;
+      await daemon.send({ payload, timeout: step.timeout, onMessage: listen }).promise;
     } else {
-      const { promise, child } = engine.spawnPython({ ...step, onMessage: listen });
+      const { promise, child } = engine.spawnPython({ ...step, payload, onMessage: listen });
       if (child) onStart?.(child);
       await promise;
     }

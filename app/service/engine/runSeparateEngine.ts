@@ -1,27 +1,27 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { constants, setPriority } from 'node:os';
-import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
+import type { EngineCommandName, EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
 import { EngineEnded } from './EngineEnded.ts';
 import { hasEnded } from './engineProcesses.ts';
-import { followRun } from './runEngine.ts';
+import { type EngineAnswer, followRun } from './runEngine.ts';
 
 /** A process that was killed is gone in moments, unless it is stuck in a drive that doesn't answer. */
 const END_LIMIT_MS = 15_000;
 
-export interface SeparateRun {
+export interface SeparateRun<Name extends EngineCommandName = EngineCommandName> {
   /** What the engine said last of how it went; it counts, however the process ended after it. */
-  answer: EngineMessage | undefined;
+  answer: EngineAnswer<Name> | undefined;
   /** Why the process ended badly. */
   failure: string | null;
   /** False: this engine has no such command. */
   isKnown: boolean;
 }
 
-interface SeparateCommand {
-  payload: EnginePayload;
+interface SeparateCommand<Name extends EngineCommandName> {
+  payload: EnginePayload<Name>;
   /** The run's name in the log; the payload stays out of it, for it names customers. */
   label: string;
   limitMs: number;
@@ -35,13 +35,13 @@ interface SeparateCommand {
  * is gone and writes nothing more. When the application closes in the middle of it, nobody hears of it again: half a run
  * must not pass for a result.
  */
-export async function runSeparateEngine({
+export async function runSeparateEngine<Name extends EngineCommandName>({
   payload,
   label,
   limitMs,
   isBackground = false,
   onProgress,
-}: SeparateCommand): Promise<SeparateRun> {
+}: SeparateCommand<Name>): Promise<SeparateRun<Name>> {
   let child: ChildProcess | undefined;
   let isKnown = true;
   const { answer, failure } = await followRun({
@@ -80,9 +80,7 @@ export function outcomeOf<Outcome extends { status: string }>({
   isKnown,
 }: SeparateRun): Outcome | { status: 'failed'; code: string } {
   if (!isKnown) return { status: 'failed', code: 'engine_unsupported' };
-  if (!answer?.['status']) {
-    return { status: 'failed', code: failure?.includes('Process timeout') ? 'timeout' : 'unexpected' };
-  }
-  const { ok: _, ...outcome } = answer;
-  return outcome as unknown as Outcome;
+  const { ok: _, ...outcome } = { ...answer } as { ok?: boolean } & Partial<Outcome>;
+  if (outcome.status) return outcome as unknown as Outcome;
+  return { status: 'failed', code: failure?.includes('Process timeout') ? 'timeout' : 'unexpected' };
 }

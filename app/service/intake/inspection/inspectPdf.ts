@@ -1,5 +1,5 @@
 import type { EngineMessage } from '../../../shared/engineCommands.ts';
-import type { FailedInspection, GoodInspection, InspectResult } from '../../../shared/intake/inspection.ts';
+import type { GoodInspection, InspectResult } from '../../../shared/intake/inspection.ts';
 import { runSeparateEngine } from '../../engine/runSeparateEngine.ts';
 import { deadlineForFile } from '../intakeDeadline.ts';
 
@@ -23,7 +23,7 @@ export async function inspectPdf(
   });
   if (!isKnown) return null;
   if (!answer) return { ok: false, error: failure ?? 'no result' };
-  return answer.ok ? asFarAsItGot(answer as unknown as GoodInspection) : (answer as unknown as FailedInspection);
+  return answer.ok ? asFarAsItGot(answer) : answer;
 }
 
 /** An engine that was ended in the middle has told what it knew by then. */

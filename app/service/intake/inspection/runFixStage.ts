@@ -54,8 +54,8 @@ export async function runFixStage(
     return { status: 'failed', reason: '보정 프로그램이 도중에 끝남', ...code }; // The shop reads that in its report.
   }
   const { ok: _, ...result } = answer;
-  logger.log(`[R2Service] ${label}:`, { file: input, status: result['status'], elapsed_ms: result['elapsed_ms'] });
-  return result as unknown as StageResult;
+  logger.log(`[R2Service] ${label}:`, { file: input, status: result.status, elapsed_ms: result.elapsed_ms });
+  return result;
 }
 
 async function commandOf(core: IntakeCore, stage: FixStage, plan: FixPlan) {

@@ -1,5 +1,5 @@
 import type { EngineMessage } from '../../../shared/engineCommands.ts';
-import type { OutlinedCopy, OutlineProbe, OutlineRequest } from '../../../shared/intake/copyCommands.ts';
+import type { OutlinedCopy, OutlineRequest } from '../../../shared/intake/copyCommands.ts';
 import { OUTLINE_MAX_PAGES } from '../../../shared/intake/outlineCopies.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { outcomeOf, runSeparateEngine, type SeparateRun } from '../../engine/runSeparateEngine.ts';
@@ -61,9 +61,9 @@ export class OutlineEngine {
   }
 }
 
-function outlineProbeLogFields({ answer, isKnown }: SeparateRun) {
+function outlineProbeLogFields({ answer, isKnown }: SeparateRun<'intake_outline'>) {
   if (!isKnown) return { supported: false, reason: 'engine_unsupported' };
-  if (!answer?.ok || answer['status'] !== 'probe') return { supported: false, reason: 'no_response' };
-  const { max_pages, deadline_s, pdfium = null, pdfium_ok, pdfium_missing } = answer as unknown as OutlineProbe;
+  if (!answer?.ok || answer.status !== 'probe') return { supported: false, reason: 'no_response' };
+  const { max_pages, deadline_s, pdfium = null, pdfium_ok, pdfium_missing } = answer;
   return { supported: true, max_pages, deadline_s, pdfium, pdfium_ok, pdfium_missing };
 }
