@@ -11,8 +11,11 @@ import type { Ending } from './runCommand.ts';
  */
 export class CommandThread {
   #thread: Worker | null = null;
+  readonly #code: URL;
 
-  constructor() {
+  /** `code`: a bundle of the program that carries out the wanted command; the usual one carries out all. */
+  constructor(code = 'command.worker.js') {
+    this.#code = new URL(code, import.meta.url);
     this.#ready();
   }
 
@@ -56,7 +59,7 @@ export class CommandThread {
   /** A new one when the last has ended, even if it did so after its answer. */
   #ready(): Worker {
     if (this.#thread) return this.#thread;
-    const thread = new Worker(new URL('./command.worker.js', import.meta.url));
+    const thread = new Worker(this.#code);
     thread.on('error', (error) => console.error(`The command's thread failed: ${error.message}`));
     thread.once('exit', () => {
       if (this.#thread === thread) this.#thread = null;

@@ -9,9 +9,12 @@ import { makeOutline } from './outline/makeOutline.ts';
 import { spotColor } from './pdf/color.ts';
 import { PdfWriter } from './pdf/PdfWriter.ts';
 import { drawThumbnail } from './pdf/thumbnail.ts';
+import { measureEngine, measureNode } from './testing/measureEngine.ts';
 import { nestParts, queueParts } from './testing/nestJob.ts';
 
 export const benchmarks = [
+  { name: 'processor time to measure one PDF, against Node.js alone', run: () => inFolder(start('extract_pdf_dims')) },
+  { name: 'processor time to inspect one PDF, against Node.js alone', run: () => inFolder(start('intake_inspect')) },
   { name: 'thumbnails of 200 PDFs, against one after another', run: () => inFolder(drawThumbnails) },
   { name: 'cut line and outline of one part, against one without a cut line', run: () => inFolder(prepareParts) },
   { name: 'nested PDF of 200 turned copies of 20 PDFs, against 200 PDFs', run: () => inFolder(nest) },
@@ -19,6 +22,7 @@ export const benchmarks = [
 
 const ENGINE = resolve('dist/resources/python/engine.js');
 const COUNT = 200;
+const STARTS = 10;
 const WIDTH = 200;
 
 /** Ends with what `use` answers, and leaves nothing on the disk. */
@@ -29,6 +33,23 @@ async function inFolder<Result>(use: (folder: string) => Promise<Result>): Promi
   } finally {
     rmSync(folder, { recursive: true });
   }
+}
+
+/** What a short run of the built engine takes is mostly its start. */
+function start(command: 'extract_pdf_dims' | 'intake_inspect') {
+  return async (folder: string) => {
+    const path = makePart(join(folder, 'part.pdf'), 0);
+    const payload: EnginePayload =
+      command === 'extract_pdf_dims'
+        ? { type: command, pdf_path: path }
+        : { type: command, input: path, deadline_s: 60, deep_check_s: 20 };
+    const [whole, alone] = [[], []] as [number[], number[]];
+    for (let run = 0; run < STARTS; run++) {
+      whole.push((await measureEngine(payload)).processorSeconds);
+      alone.push((await measureNode(['--eval', ''])).processorSeconds);
+    }
+    return { value: 1000 * Math.min(...whole), unit: 'ms', ratio: Math.min(...alone) / Math.min(...whole) };
+  };
 }
 
 /** The whole run of the built engine, its start included. */

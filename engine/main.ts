@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { setFlagsFromString } from 'node:v8';
 import { CommandThread } from './CommandThread.ts';
 import { runDaemon } from './daemon.ts';
@@ -17,8 +17,9 @@ process.stdout.on('error', endAtOnce); // Nobody listens any more.
 if (mode === 'daemon') {
   runDaemon();
 } else if (mode === 'convert' && (option === '--json' || option === '--json-file')) {
-  const thread = new CommandThread();
-  const exitCode = await convert(thread, option, value);
+  const payload = readPayload(option, value);
+  const thread = payload === undefined ? undefined : new CommandThread(codeOf(payload));
+  const exitCode = (await thread?.run(payload, printMessage)) ?? 1;
   // The application counts the run by this message, however the process ends.
   printMessage({ _done: true, exit_code: exitCode });
   endProgram(exitCode, thread);
@@ -27,16 +28,22 @@ if (mode === 'daemon') {
   process.exitCode = 2;
 }
 
-async function convert(thread: CommandThread, option: '--json' | '--json-file', value: string): Promise<number> {
-  let payload: unknown;
+/** Nothing when it cannot be read, which is told. */
+function readPayload(option: '--json' | '--json-file', value: string): unknown {
   try {
-    payload = JSON.parse(option === '--json' ? value : readFileSync(value, 'utf8'));
+    return JSON.parse(option === '--json' ? value : readFileSync(value, 'utf8'));
   } catch (error) {
     // Only the kind of the error: its text may name customers.
     printMessage({ ok: false, error: `The payload cannot be read: ${(error as Error).name}` });
-    return 1;
+    return undefined;
   }
-  return thread.run(payload, printMessage);
+}
+
+/** The build makes a bundle of each command alone: all together take longer to load than many a command to run. */
+function codeOf(payload: unknown): string | undefined {
+  const type = (payload as { type?: unknown } | null)?.type;
+  const code = `${type}.command.js`;
+  return /^\w+$/.test(String(type)) && existsSync(new URL(code, import.meta.url)) ? code : undefined;
 }
 
 /** The application may be killed; a watcher or a long command must not go on without it. */

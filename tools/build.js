@@ -67,6 +67,9 @@ export async function buildApplication({ development = false } = {}) {
     bundleForNode({ 'app/main.ts': join(appDir, 'main.js') }),
     bundleForNode(standalone('app', join(appDir, 'workers'))),
     bundleForNode({ 'engine/main.ts': join(engineDir, 'engine.js'), ...standalone('engine', engineDir) }),
+    ...engineCommands().map((name) =>
+      bundleForNode({ 'engine/command.worker.ts': join(engineDir, `${name}.command.js`) }, [withoutOthers(name)]),
+    ),
     bundlePages(development),
   ]);
   copyPages();
@@ -82,8 +85,23 @@ export async function buildApplication({ development = false } = {}) {
   utimesSync(stamp, began, began);
 }
 
-/** @param {Record<string, string>} entries source to bundle */
-async function bundleForNode(entries) {
+const engineCommands = () =>
+  readdirSync(join(root, 'engine/commands')).flatMap((file) => /^(\w+)\.ts$/.exec(file)?.[1] ?? []);
+
+/**
+ * For a process that carries out one command: it starts sooner without the code of all others.
+ * @param {string} command @returns {esbuild.Plugin}
+ */
+const withoutOthers = (command) => ({
+  name: 'one command',
+  setup: (build) =>
+    build.onResolve({ filter: /^\.\/commands\/\w+\.ts$/ }, ({ path }) =>
+      path === `./commands/${command}.ts` ? undefined : { path, external: true },
+    ),
+});
+
+/** @param {Record<string, string>} entries source to bundle @param {esbuild.Plugin[]} [plugins] */
+async function bundleForNode(entries, plugins = []) {
   await Promise.all(
     Object.entries(entries)
       .filter(([source]) => existsSync(join(root, source)))
@@ -92,6 +110,7 @@ async function bundleForNode(entries) {
           ...nodeBundle,
           entryPoints: [join(root, source)],
           outfile,
+          plugins,
           absWorkingDir: root,
           metafile: true,
           logLevel: 'error',

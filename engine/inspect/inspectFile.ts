@@ -4,6 +4,7 @@ import { Worker } from 'node:worker_threads';
 import type { EnginePayload } from '../../app/shared/engineCommands.ts';
 import type { Inspection, InspectPhase } from '../../app/shared/intake/inspectCommand.ts';
 import type { Send } from '../messages.ts';
+import { mupdfWasm } from '../pdf/mupdfWasm.ts';
 import type { SecondOpinion } from '../pdf/pdfium.ts';
 import { openFailed } from './findings.ts';
 import { checkFirstBytes } from './firstBytes.ts';
@@ -11,9 +12,6 @@ import { InspectionReport } from './InspectionReport.ts';
 import type { ReaderNews, ReaderTask } from './reader.worker.ts';
 import type { SecondReaderTask } from './secondReader.worker.ts';
 import { steadyTime } from './steadyTime.ts';
-
-/** The first reader's compiled code, which takes as long to make as a thread to start. */
-const library = import('../pdf/mupdfWasm.ts');
 
 /** The first reader keeps file positions in 32 bits. */
 const LARGEST_FOR_FIRST = 2 ** 31 - 1;
@@ -67,8 +65,7 @@ async function readThrough(task: Omit<ReaderTask, 'without'>, report: Inspection
 
 /** Answers the phase in which the thread failed or had to be stopped; nothing when it got to the end. */
 function readInThread(task: ReaderTask, onNews: (news: ReaderNews) => void): Promise<InspectPhase | undefined> {
-  const thread = new Worker(new URL('./reader.worker.js', import.meta.url), { workerData: task });
-  void library.then(({ mupdfWasm }) => thread.postMessage(mupdfWasm));
+  const thread = new Worker(new URL('./reader.worker.js', import.meta.url), { workerData: { ...task, mupdfWasm } });
   let phase: InspectPhase = 'open';
   let lastNews = steadyTime();
   return new Promise((resolve) => {

@@ -1,10 +1,9 @@
-import { once } from 'node:events';
 import { openSync } from 'node:fs';
 import { parentPort, workerData } from 'node:worker_threads';
 import type { Inspection, InspectPhase } from '../../app/shared/intake/inspectCommand.ts';
 import { leavesDisorder } from '../leavesDisorder.ts';
 import type { PhaseResult, Phases } from './phases.ts';
-import type { ReadingTimes } from './readDocument.ts';
+import { type ReadingTimes, readDocument } from './readDocument.ts';
 
 export interface ReaderTask extends ReadingTimes {
   input: string;
@@ -49,8 +48,5 @@ const phases: Phases = {
   reached: (stage) => tell({ stage }),
 };
 
-const [mupdfWasm] = await once(parentPort!, 'message');
-Object.assign(workerData, { mupdfWasm }); // Where the library looks for it.
-const { readDocument } = await import('./readDocument.ts');
 await readDocument(openSync(task.input, 'r'), task, phases);
 tell({ isDone: true });

@@ -1,28 +1,23 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { workerData } from 'node:worker_threads';
+import { compileLibrary, startLibrary } from './compileLibrary.ts';
 
 interface Instance {
   /** The build adds this one (tools/stackPointer.js). */
   exports: { stackPointer?: { value: number } };
 }
 
-// The compiler knows WebAssembly only together with a browser's window.
-declare const WebAssembly: {
-  compile(code: Uint8Array): Promise<object>;
-  instantiate(compiled: object, imports: object): Promise<Instance>;
-};
-
 /**
  * The PDF library's compiled code, made once and handed to other threads as `workerData`: compiling takes
  * longer than drawing several thumbnails. Nothing when the library does not lie beside this program; it then
  * finds and compiles its code itself.
  */
-export const mupdfWasm: object | undefined = workerData?.mupdfWasm ?? (await compileBeside());
+export const mupdfWasm: object | undefined = workerData?.mupdfWasm ?? compileBeside();
 
-async function compileBeside(): Promise<object | undefined> {
+function compileBeside(): object | undefined {
   const file = fileURLToPath(new URL('./mupdf-wasm.wasm', import.meta.url));
-  return existsSync(file) ? WebAssembly.compile(readFileSync(file)) : undefined;
+  return existsSync(file) ? compileLibrary(file) : undefined;
 }
 
 /** What the library makes of its start options: it adds its functions. */
@@ -34,13 +29,11 @@ interface Library {
 
 let instance: Instance | undefined;
 const library: Library = {
-  instantiateWasm(imports, done) {
-    void WebAssembly.instantiate(mupdfWasm!, imports).then((started) => {
+  instantiateWasm: (imports, done) =>
+    startLibrary<Instance>(mupdfWasm!, imports, (started) => {
       instance = started;
       done(started);
-    });
-    return {};
-  },
+    }),
 };
 if (mupdfWasm) Object.assign(globalThis, { $libmupdf_wasm_Module: library }); // It looks for them under this name.
 

@@ -1,12 +1,13 @@
-import { closeSync, existsSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, openSync, readSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { fileURLToPath } from 'node:url';
 import { init } from '@embedpdf/pdfium';
+import { compileLibrary, startLibrary } from './compileLibrary.ts';
 
 /** Beside this program, once that is built. */
 const shipped = fileURLToPath(new URL('./pdfium.wasm', import.meta.url));
 const wasm = existsSync(shipped) ? shipped : createRequire(import.meta.url).resolve('@embedpdf/pdfium/pdfium.wasm');
-const library = await init({ wasmBinary: readFileSync(wasm) as unknown as ArrayBuffer });
+const library = await init({ instantiateWasm: (imports, done) => startLibrary(compileLibrary(wasm), imports, done) });
 library.PDFiumExt_Init();
 
 /** The library keeps file sizes in 32 bits. */
