@@ -43,12 +43,15 @@ export class Requests {
       { urlPattern: '*', resourceType: 'Document' },
       { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
     ];
+    const steps: Promise<unknown>[] = [];
     if (this.rules.responseRewrite()) {
       patterns.push({ urlPattern: '*', requestStage: 'Response' });
       this.#rewriter ??= new ResponseRewriter(this.target);
-      await this.#rewriter.start();
+      steps.push(this.#rewriter.start());
     }
-    await this.target.send('Fetch.enable', { patterns });
+    // Asked at once, both are ahead of whatever the page is told next.
+    steps.push(this.target.send('Fetch.enable', { patterns }));
+    await Promise.all(steps);
   }
 
   async #decide(event: Paused): Promise<void> {
