@@ -1,15 +1,4 @@
-import {
-  closeSync,
-  linkSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { linkSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
 /** With its parents. Windows refuses that for a whole drive, which is there already. */
@@ -45,28 +34,14 @@ export function writeIfFree(path: string, content: Uint8Array): boolean {
       linkSync(temporary, path);
       return true;
     } catch (error) {
-      if (isTaken(error)) return false;
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
     }
-    // Memory sticks and some network folders know no second name for a file. There the name is held by a file beside it: an
-    // empty one under the name itself would be taken for finished.
-    const hold = `${path}.part`;
-    try {
-      closeSync(openSync(hold, 'wx'));
-    } catch (error) {
-      if (isTaken(error)) return false;
-      throw error;
-    }
-    try {
-      if (lstatSync(path, { throwIfNoEntry: false })) return false;
-      renameWhenFree(temporary, path);
-      return true;
-    } finally {
-      removeWhenFree(hold);
-    }
+    // Memory sticks and some network folders know no second name for a file.
+    if (lstatSync(path, { throwIfNoEntry: false })) return false;
+    renameWhenFree(temporary, path);
+    return true;
   });
 }
-
-const isTaken = (error: unknown) => (error as NodeJS.ErrnoException).code === 'EEXIST';
 
 function withTemporary<Result>(path: string, content: Uint8Array, use: (temporary: string) => Result): Result {
   const temporary = `${path}.${process.pid}.tmp`;

@@ -38,3 +38,10 @@ test('Also without links a file shows up whole, and two that come at once get na
   expect(readFileSync(join(output, 'book.pdf'), 'utf8')).toBe('earlier');
   for (const name of delivered) expect(readFileSync(join(output, name), 'utf8')).toBe('sheets');
 });
+
+test('What an application that was killed has left beside a name keeps no later file from it', async () => {
+  const [source, output] = [join(folder, 'next.pdf'), mkdtempSync(join(folder, 'output-'))];
+  writeFileSync(source, 'sheets');
+  writeFileSync(join(output, '0001.pdf.part'), '');
+  expect(await copyBeside(source, output, ['0001.pdf'])).toBe('0001.pdf');
+});

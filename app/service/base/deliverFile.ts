@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, link, lstat, open, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { KeyedQueue } from '../../shared/serial.ts';
 import { fileSha256 } from './fileSha256.ts';
 import { removeWhenFree, renameWhenFree } from './files.ts';
 
@@ -67,6 +68,9 @@ async function withPartFile<T>(part: string, work: (part: string) => Promise<T>)
   }
 }
 
+/** Files that are to get the same name where nothing but us keeps one from replacing the other. */
+const moves = new KeyedQueue();
+
 /** False: something has that name already, and stays. */
 export async function moveIfFree(file: string, target: string): Promise<boolean> {
   try {
@@ -75,17 +79,13 @@ export async function moveIfFree(file: string, target: string): Promise<boolean>
   } catch (error) {
     if (isCode(error, 'EEXIST')) return false;
   }
-  // Memory sticks and some network folders know no second name for a file. There the name is held by a file beside it: an
-  // empty one under the name itself would be printed.
-  const hold = `${target}.part`;
-  if (file !== hold && !(await reserveFile(hold))) return false;
-  try {
+  // Memory sticks and some network folders know no second name for a file. An empty file that holds the name would be
+  // printed, and one beside it would keep the name from every later file when the application ends at that moment.
+  return moves.run(target.toLowerCase(), async () => {
     if (await isTaken(target)) return false;
     await renameWhenFree(file, target);
     return true;
-  } finally {
-    if (file !== hold) await removeWhenFree(hold);
-  }
+  });
 }
 
 /** A name of which nobody knows whether it is free fails. */
