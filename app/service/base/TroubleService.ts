@@ -1,17 +1,47 @@
+import { join } from 'node:path';
+import { messageOf } from '../../shared/errors.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
-import type { Trouble, TroubleSpot } from '../../shared/troubles.ts';
+import { SerialQueue } from '../../shared/serial.ts';
+import type { Trouble, TroubleKind, TroubleSpot } from '../../shared/troubles.ts';
+import { readRecord, writeRecord } from './recordFile.ts';
+import { runtime } from './runtime.ts';
 import { Service } from './Service.ts';
+
+/** What has happened, and is found by nobody again: it waits on disk for a user who reads it. */
+const FOUND_ONCE: readonly TroubleKind[] = ['databaseReplaced', 'filesAside'];
+
+type Troubles = Partial<Record<TroubleSpot, Trouble>>;
 
 /** Remembers what is wrong at present, for pages that are loaded after it was told. */
 export class TroubleService extends Service implements Responds<'TroubleChanged' | 'TellTroublesAgain'> {
   readonly #present = new Map<TroubleSpot, Trouble>();
+  readonly #path = join(runtime().userDataDir, 'unread-troubles.json');
+  readonly #writing = new SerialQueue();
 
-  respondToTroubleChanged({ spot, trouble }: Payload<'TroubleChanged'>): void {
+  override async start(): Promise<void> {
+    for (const [spot, trouble] of Object.entries((await readRecord(this.#path, isTroubles)) ?? {}))
+      this.mediator.notification('TroubleChanged', { spot: spot as TroubleSpot, trouble });
+  }
+
+  async respondToTroubleChanged({ spot, trouble }: Payload<'TroubleChanged'>): Promise<void> {
+    const before = this.#present.get(spot);
     if (trouble) this.#present.set(spot, trouble);
     else this.#present.delete(spot);
+    if ([before, trouble].some((each) => each && FOUND_ONCE.includes(each.kind))) await this.#store();
   }
 
   respondToTellTroublesAgain(): void {
     for (const [spot, trouble] of this.#present) this.mediator.notification('TroubleChanged', { spot, trouble });
   }
+
+  async #store(): Promise<void> {
+    const unread: Troubles = Object.fromEntries([...this.#present].filter(([, { kind }]) => FOUND_ONCE.includes(kind)));
+    await this.#writing
+      .run(() => writeRecord(this.#path, unread))
+      .catch((error) => this.logger.warn(`[Troubles] What nobody has read yet is not stored: ${messageOf(error)}`));
+  }
+}
+
+function isTroubles(value: unknown): value is Troubles {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -88,7 +88,7 @@ export class HotFolderService
 
   respondToTroubleChanged({ spot, trouble }: Payload<'TroubleChanged'>): void {
     for (const setting of watchedSettings) {
-      if (spot === `${setting}-aside` && !trouble) this.#watchers[setting].forgetFilesAside();
+      if (spot === `${setting}-aside`) this.#watchers[setting].knowFilesAside(trouble?.files ?? []);
     }
   }
 

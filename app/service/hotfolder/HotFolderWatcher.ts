@@ -212,8 +212,9 @@ export class HotFolderWatcher {
     this.service.mediator.notification('TroubleChanged', { spot: `${this.kind.setting}-aside`, trouble });
   }
 
-  forgetFilesAside(): void {
-    this.#filesAside = [];
+  /** None: the user has read of them. At the start there may be some of earlier runs. */
+  knowFilesAside(files: readonly string[]): void {
+    if (files.length === 0 || this.#filesAside.length === 0) this.#filesAside = [...files];
   }
 
   #onLostFile(file: string): void {
