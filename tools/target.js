@@ -37,9 +37,11 @@ export function installModules() {
   for (const name of ['package.json', 'package-lock.json', '.npmrc']) {
     copyFileSync(join(root, name), join(modulesOfWindows, name));
   }
-  const options = [`--os=${platform}`, `--cpu=${arch}`, '--ignore-scripts'];
+  // That of Debian 12 can't install for another system, and says nothing of it.
+  const newNpm = ['exec', '--yes', '--package=npm@11', '--', 'npm'];
+  const command = [...newNpm, 'ci', `--os=${platform}`, `--cpu=${arch}`, '--ignore-scripts'];
   const env = { ...process.env, NODE_NO_WARNINGS: '1' }; // As in install.js.
-  const { status } = spawnSync('npm', ['ci', ...options], { cwd: modulesOfWindows, stdio: 'inherit', env });
+  const { status } = spawnSync('npm', command, { cwd: modulesOfWindows, stdio: 'inherit', env });
   if (status !== 0) throw new Error('The modules of Windows could not be installed; the lines above say why.');
   writeFileSync(stamp, lock);
 }
