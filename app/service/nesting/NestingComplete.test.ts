@@ -252,9 +252,12 @@ it('loses no part and records none twice, whenever the application is killed', a
   expect([...outcomes]).toEqual(['not begun', 'finished']);
 });
 
-it('starts without a sheet whose share does not answer, says so, and keeps its files', async () => {
+it.each([
+  ['has no number yet', 2],
+  ['has its number', 7],
+])('starts without a sheet whose share does not answer, says so, and keeps its files: it %s', async (_case, steps) => {
   const job = finishedJob();
-  await confirmUntilKilled(job, 5);
+  await confirmUntilKilled(job, steps);
   const troubles: (string | undefined)[] = [];
   const end = bus.addObserver('TroubleChanged', null, ({ trouble }) => troubles.push(trouble?.kind));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -268,11 +271,13 @@ it('starts without a sheet whose share does not answer, says so, and keeps its f
   await removeLeftoverRuns('hotfolder', Date.now() + 1000);
   expect([(await traces(job)).run, troubles]).toEqual([true, ['outputSilent']]);
   end();
+  await restart();
+  expect(await traces(job)).toMatchObject({ recorded: [1, 2], run: false });
 });
 
 it('gives up a sheet that cannot be delivered after a restart either', async () => {
   const job = finishedJob();
-  await confirmUntilKilled(job, 5); // It has its number, but no file yet.
+  await confirmUntilKilled(job, 7); // It has its number, but no file yet.
   rmSync(output, { recursive: true });
   write(output, 'a file');
   await restart();

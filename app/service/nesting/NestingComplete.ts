@@ -33,6 +33,13 @@ interface Confirmed {
   since: string;
 }
 
+/** As it lies in the run folder. The sheet has no number before the output folder has answered. */
+type ConfirmationNote = Confirmed | Pick<Confirmed, 'confirmation'>;
+
+const isNumbered = (note: ConfirmationNote): note is Confirmed => 'delivery' in note;
+
+const UNSAVED: SavedRows = { sheet: false, parts: false };
+
 const log = createLogger('NestingComplete');
 
 /**
@@ -75,9 +82,10 @@ export class NestingComplete
           log.warn(`${jobId}: accepted once more, and delivered already`);
           return [];
         }
+        await writeNote(run, { confirmation });
         const confirmed = await this.#deliver(confirmation, workFolder, run);
         if (jobId) this.#delivered.add(jobId);
-        return this.#settle(confirmed, workFolder, run, { sheet: false, parts: false });
+        return this.#settle(confirmed, workFolder, run, UNSAVED);
       });
     } catch (error) {
       log.error(`${jobId}: the sheet was not delivered: ${messageOf(error)}`);
@@ -89,10 +97,16 @@ export class NestingComplete
   }
 
   async #deliver(confirmation: NestingConfirmation, workFolder: string, run: string): Promise<Confirmed> {
-    const folder = await outputBase(workFolder, confirmation.productType);
-    const delivery = await tellWhenLate(this.mediator, folder, claimDelivery(confirmation, workFolder));
+    const claim = async () => {
+      const folder = await outputBase(workFolder, confirmation.productType);
+      return tellWhenLate(this.mediator, folder, claimDelivery(confirmation, workFolder));
+    };
+    const delivery = await claim().catch(async (error) => {
+      await removeNote(run);
+      throw error;
+    });
     const confirmed = { confirmation, delivery, since: new Date().toISOString() };
-    await this.#copy(delivery, run, () => replaceFile(join(run, CONFIRMATION), JSON.stringify(confirmed)));
+    await this.#copy(delivery, run, () => writeNote(run, confirmed));
     return confirmed;
   }
 
@@ -102,7 +116,7 @@ export class NestingComplete
       await prepare();
       await tellWhenLate(this.mediator, delivery.folder, deliver(delivery));
     } catch (error) {
-      await rm(join(run, CONFIRMATION), { force: true });
+      await removeNote(run);
       await withdraw(delivery);
       throw error;
     }
@@ -182,23 +196,29 @@ export class NestingComplete
       const run = runFolderPath(workFolder, processId);
       const note = await readText(join(run, CONFIRMATION));
       if (note === null) return; // The job was never confirmed.
-      const confirmed = JSON.parse(note) as Confirmed;
+      const accepted = JSON.parse(note) as ConfirmationNote;
       log.log(`Finishing the confirmation of ${processId}`);
-      await sendOnItsWay(partsOf(confirmed.confirmation), this.#finish(confirmed, workFolder, run));
+      await sendOnItsWay(partsOf(accepted.confirmation), this.#finish(accepted, workFolder, run));
     } catch (error) {
       log.error(`The confirmation of ${processId} could not be finished: ${messageOf(error)}`);
     }
   }
 
-  async #finish(confirmed: Confirmed, workFolder: string, run: string): Promise<readonly NestedPartCount[]> {
-    const { delivery, since } = confirmed;
+  async #finish(accepted: ConfirmationNote, workFolder: string, run: string): Promise<readonly NestedPartCount[]> {
+    if (!isNumbered(accepted)) {
+      return this.#settle(await this.#deliver(accepted.confirmation, workFolder, run), workFolder, run, UNSAVED);
+    }
+    const { delivery, since } = accepted;
     const sheet = { processId: basename(run), sheetNumber: basename(delivery.folder), since };
     const saved = await this.mediator.request('GetSavedSheetRows', sheet);
     if (!saved) throw new Error('The job database does not answer');
     if (!saved.sheet) await this.#copy(delivery, run);
-    return this.#settle(confirmed, workFolder, run, saved);
+    return this.#settle(accepted, workFolder, run, saved);
   }
 }
+
+const writeNote = (run: string, note: ConfirmationNote) => replaceFile(join(run, CONFIRMATION), JSON.stringify(note));
+const removeNote = (run: string) => rm(join(run, CONFIRMATION), { force: true });
 
 /** Known before the sheet is delivered. */
 async function partsOf(confirmation: NestingConfirmation): Promise<readonly NestedPartCount[]> {
