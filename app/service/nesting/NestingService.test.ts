@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { sampleProfile } from '../../../engine/testing/sampleProfile.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { NestedPartCount, Payload } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
@@ -8,6 +10,8 @@ import { ACCESS_TIMEOUT_MS } from '../base/askFolder.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import type { EngineStep } from '../engine/runEngine.ts';
+import { sha256Hex } from '../icc/iccProfile.ts';
 import { SettingsService } from '../settings/SettingsService.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { sendOnItsWay } from './acceptedSheets.ts';
@@ -20,6 +24,15 @@ import { runFolderPath, withRunFolder } from './runFolder.ts';
 
 vi.spyOn(console, 'error').mockImplementation(() => {});
 vi.spyOn(console, 'log').mockImplementation(() => {});
+
+/** What the engine was asked for. */
+const asked: EngineStep['payload'][] = [];
+vi.mock('../engine/runEngine.ts', () => ({
+  runEngine: async ({ payload }: EngineStep) => {
+    asked.push(payload);
+    return {};
+  },
+}));
 
 type Place = typeof placeInThread;
 const placed: PlacedPart = { uuid: '', polygon: [], x: 0, y: 0, rotation: 0 };
@@ -210,4 +223,41 @@ it('asks for the output profile before it places anything', async () => {
   expect(place).not.toHaveBeenCalled();
   await start({ productType: 'sticker' });
   expect(place).toHaveBeenCalledOnce();
+});
+
+it.each<[string, object | null]>([
+  ['saved', { width: 450, gap: 3, registerMarkType: 'circle', cutlineNames: ['Knife'], dieCutSpotName: 'Die' }],
+  ['the usual ones, never saved', null],
+])('makes every sheet by the settings of its own product, whichever screen is open: %s', async (_case, stickers) => {
+  const profile = { iccPath: join(runtime().userDataDir, 'press.icc'), iccSha256: sha256Hex(sampleProfile()) };
+  writeFileSync(profile.iccPath, sampleProfile());
+  let settings = serviceRegistry.get('settings')!;
+  const open = (productType: 'keyring' | 'sticker') => settings.respondToSwitchNestingConfig({ productType });
+  const sheetOf = async (productType: string) => {
+    asked.length = 0;
+    await start({ productType, groupedItems: { A: [part(2, 'a')] } });
+    const [{ config, nestOptions }] = place.mock.lastCall!;
+    return { config, nestOptions, asked: asked.filter(({ type }) => type !== 'pdf_thumb') };
+  };
+  await rm(join(runtime().userDataDir, 'settings'), { recursive: true, force: true });
+  if (stickers) await settings.saveSettings('sticker_nesting_options', { ...stickers, ...profile });
+  await open('sticker');
+  const own = await sheetOf('sticker');
+  expect(own.asked.map(({ type }) => type)).toEqual(['creating_nest_pdf', 'add_spot_color', 'sticker_production_pdf']);
+
+  await settings.saveSettings('nesting_options', { width: 300, gap: 9, registerMark: 8, cutlineNames: ['Laser'] });
+  await open('sticker');
+  place.mockImplementation(async () => {
+    await open('keyring');
+    return sheet;
+  });
+  expect(await sheetOf('sticker')).toEqual(own);
+  expect(await sheetOf('sticker')).toEqual(own);
+  expect(await sheetOf('keyring')).toMatchObject({ nestOptions: { nestWidth: 300, gap: 9, registerMark: 8 } });
+  expect(await sheetOf('sticker')).toEqual(own);
+
+  settings = new SettingsService({ serviceMediator: new ServiceMediator() });
+  serviceRegistry.register('settings', settings);
+  await settings.start();
+  expect(await sheetOf('sticker')).toEqual(own);
 });

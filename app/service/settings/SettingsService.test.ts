@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { config } from '../../shared/mediator/Config.ts';
+import { defaultNestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
@@ -108,6 +109,12 @@ describe('settings', () => {
     await vi.waitFor(() => expect(config.nestOptions).toEqual(stickers.nestOptions));
     expect([config.nestingOutputPath, config.spotColorOption.layerNames]).toEqual([undefined, undefined]);
     expect((await optionsOfProduct('keyring')).nestingOutputPath).toBe('/keyrings');
+
+    await writeFile(join(settingsDir, 'nesting_options.json'), 'damaged');
+    expect((await optionsOfProduct('keyring')).nestingOutputPath).toBe('/keyrings');
+    await rm(join(settingsDir, 'sticker_nesting_options.json'));
+    await settings.saveSettings('nesting_options', { gap: 9 });
+    expect((await optionsOfProduct('sticker')).nestOptions).toEqual(defaultNestOptions());
   });
 
   it('gives the configuration the options of the product in use', async () => {
