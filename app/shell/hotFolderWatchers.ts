@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { askFolder } from '../service/base/askFolder.ts';
 import { type WatchedSetting, watchedSettings } from '../service/hotfolder/watcherKinds.ts';
 import type { SettingsService } from '../service/settings/SettingsService.ts';
 import { hotFolderOf } from '../shared/hotFolder.ts';
@@ -33,7 +34,7 @@ export async function rivalOf(
 
 /** The same however the folder is reached and, where the system does not mind, spelled. */
 async function placeOf(folder: string): Promise<string> {
-  const path = await realpath(folder).catch(() => resolve(folder));
+  const path = await askFolder(folder, () => realpath(folder)).catch(() => resolve(folder));
   return process.platform === 'linux' ? path : path.toLowerCase();
 }
 
