@@ -19,6 +19,8 @@ export interface RowPlacementOptions {
   externalExclusions?: Polygon[];
   /** Of the scans for the first copy. */
   scanStep?: number;
+  /** Of those for the others; that of the configuration by default. */
+  fineStep?: number;
   /** From 1 on. */
   groupIndex?: number;
 }
@@ -37,7 +39,13 @@ export class GridPlacement extends PlacementBase {
     sheetBounds: SheetBounds,
     options: RowPlacementOptions = {},
   ): Promise<RowPlacementResult | null> {
-    const { padding = this.config.spacing, externalExclusions = [], scanStep = 0.5, groupIndex = 1 } = options;
+    const {
+      padding = this.config.spacing,
+      externalExclusions = [],
+      scanStep = 0.5,
+      groupIndex = 1,
+      fineStep,
+    } = options;
     const { logger } = this;
     if (!binPolygon?.length) {
       logger.error('[3-Phase] Invalid bin polygon');
@@ -49,7 +57,7 @@ export class GridPlacement extends PlacementBase {
       logger.warn('[3-Phase] No paths to place');
       return { ...nothing, unplaced: [] };
     }
-    const state = new ThreePhaseState(sheet, groupIndex);
+    const state = new ThreePhaseState(sheet, groupIndex, fineStep);
     const first = placeFirst(state, paths, scanStep, logger);
     if (!first) {
       logger.error('[3-Phase] Phase 1 failed: Could not place Part 1');

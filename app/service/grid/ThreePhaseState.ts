@@ -1,3 +1,4 @@
+import { config } from '../../shared/mediator/Config.ts';
 import type { PlacementPath } from '../placement/records.ts';
 import type { RowSheet } from './RowSheet.ts';
 import type { Place } from './turnedPart.ts';
@@ -14,6 +15,8 @@ export interface RowPattern {
 
 /** One group while it is laid in rows: the row being filled, and what the rows before it have shown. */
 export class ThreePhaseState {
+  /** The step in which places are tried along a row, and by which the scans of the no-fit module rank them. */
+  readonly fineStep: number;
   readonly skippedPaths: PlacementPath[] = [];
   currentRowNumber = 0;
   currentRowY = 0;
@@ -34,7 +37,10 @@ export class ThreePhaseState {
     readonly sheet: RowSheet,
     /** Of the job; what earlier groups left of a sheet is scanned by a variant of its own. */
     readonly groupIndex: number,
-  ) {}
+    scanStep = config.nestOptions.gridScanStep,
+  ) {
+    this.fineStep = scanStep || 0.2;
+  }
 
   /** From the second row on, rows repeat the first one's pattern, if that held more than one copy. */
   get rowPattern(): RowPattern | null {

@@ -1,7 +1,5 @@
 import { scanNewRowPosition } from '../../lib/node-nofit/index.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
-import type { RowSheet } from './RowSheet.ts';
-import { fineStep } from './rowScan.ts';
 import { patternX, type RowPattern, type ThreePhaseState } from './ThreePhaseState.ts';
 import { otherwiseTurned, type Place, rotationsOf, turned } from './turnedPart.ts';
 
@@ -49,13 +47,12 @@ function layOutAfterFirstTwo(state: ThreePhaseState, last: boolean): void {
 
 /** Lets one of a row's first two copies find the best place there is for it, no lower than it stands. */
 function settle(state: ThreePhaseState, at: number, last: boolean): Place {
-  const { sheet, groupIndex, currentRowNumber, currentRowParts, currentRowY, bestPairRotation } = state;
+  const { sheet, groupIndex, currentRowNumber, currentRowParts, currentRowY, bestPairRotation, fineStep: step } = state;
   const index = currentRowParts[at]!;
   const now = sheet.placeOf(index);
   const { path } = now.part;
   const { minY } = sheet.binBounds;
   const ignored = last ? currentRowParts.slice(at) : [index];
-  const step = fineStep();
   // A turn that gains a hair's breadth here can cost the pattern half of the sheet.
   const rotations = currentRowNumber === 1 && bestPairRotation ? [now.part.rotation] : rotationsOf(path);
   const { candidates } = scanNewRowPosition({
@@ -101,7 +98,7 @@ function layOut(state: ThreePhaseState, { x, y, pattern }: RowPlan, from: number
       y: y ?? now.y,
     };
     const later = currentRowParts.slice(at);
-    const place = nearest(sheet, wanted, later, last && !rowPattern ? 3 : 5);
+    const place = nearest(state, wanted, later, last && !rowPattern ? 3 : 5);
     if (place) {
       sheet.move(index, place);
       if (at === 2 && !rowPattern && place.x > wanted.x) pattern.pairDeltaX = place.x - x;
@@ -113,13 +110,17 @@ function layOut(state: ThreePhaseState, { x, y, pattern }: RowPlan, from: number
 }
 
 /** The first free place from the wanted one on to the right, up to `reach` widths away. */
-function nearest(sheet: RowSheet, wanted: Place, ignoring: readonly number[], reach: number): Place | undefined {
+function nearest(
+  { sheet, fineStep }: ThreePhaseState,
+  wanted: Place,
+  ignoring: readonly number[],
+  reach: number,
+): Place | undefined {
   const fits = (place: Place) => sheet.fitsRow(place.part, place.x) && sheet.isInsideBin(place);
   const start = [wanted, ...otherwiseTurned(wanted.part).map((part) => ({ ...wanted, part }))].find(fits);
   if (!start) return undefined;
-  const step = fineStep();
   const furthest = reach * start.part.width;
-  for (let offset = 0; offset <= furthest; offset += step) {
+  for (let offset = 0; offset <= furthest; offset += fineStep) {
     const place = { ...start, x: start.x + offset };
     if (!sheet.fitsRow(place.part, place.x)) return undefined;
     if (sheet.isFree(place, ignoring)) return place;

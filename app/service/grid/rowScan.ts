@@ -1,21 +1,15 @@
 import { checkRowCandidates, checkRowCandidatesForRemnant } from '../../lib/node-nofit/index.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import type { PlacementPath } from '../placement/records.ts';
 import type { ThreePhaseState } from './ThreePhaseState.ts';
 import { type Place, turned } from './turnedPart.ts';
 
-/** The step in which places are tried along a row, and by which the scans of the no-fit module rank them. */
-export function fineStep(): number {
-  return config.nestOptions.gridScanStep || 0.2;
-}
-
 /** The topmost, and there leftmost, free place at `fromY` or below. */
 export function findRow(
-  { sheet, groupIndex }: ThreePhaseState,
+  { sheet, groupIndex, fineStep }: ThreePhaseState,
   path: PlacementPath,
   rotations: number[],
   fromY: number,
-  scanStep = fineStep(),
+  scanStep = fineStep,
 ): Place | null {
   const { bin, binBounds, exclusions, placedPolygons, padding } = sheet;
   const scan = groupIndex === 1 ? checkRowCandidates : checkRowCandidatesForRemnant;

@@ -1,20 +1,15 @@
-import { beforeEach, expect, test } from 'vitest';
-import { config } from '../../shared/mediator/Config.ts';
+import { expect, test } from 'vitest';
+import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { filterItemsByArea } from './areaFilter.ts';
 import { rectangle, sampleJob } from './sampleJob.ts';
 
 /** Of 1250 square units, of which 1000 are to be filled. */
 const bin = rectangle(50, 25);
 
-beforeEach(() => {
-  Object.assign(config.nestOptions, { gap: 0, nfpGap: 0, areaFilterSortOrder: 'desc' });
-});
-
 /** Each part by its area and the number of its copies. */
-async function filter(parts: [area: number, quantity: number][], missing = 0) {
-  const job = sampleJob([
-    parts.map(([area, quantity]) => ({ name: String(area), outline: rectangle(area, 1), quantity })),
-  ]);
+async function filter(parts: [area: number, quantity: number][], missing = 0, options: Partial<NestOptions> = {}) {
+  const group = parts.map(([area, quantity]) => ({ name: String(area), outline: rectangle(area, 1), quantity }));
+  const job = sampleJob([group], { gap: 0, nfpGap: 0, ...options });
   const items = job.order.groupedItems['Group_0']!;
   if (missing) items.push({ ...items[0]!, uuid: 'missing', quantity: missing });
   const result = await filterItemsByArea(job, items, bin);
@@ -63,8 +58,7 @@ test.each<{ name: string; parts: [number, number][]; order?: 'asc'; taken: objec
     left: { 500: 1, 600: 1 },
   },
 ])('$name', async ({ parts, order, taken, left }) => {
-  if (order) config.nestOptions.areaFilterSortOrder = order;
-  const result = await filter(parts);
+  const result = await filter(parts, 0, order && { areaFilterSortOrder: order });
   expect(result.taken).toEqual(taken);
   expect(result.left).toEqual(left);
   expect(result).toMatchObject({ binArea: 1250, targetArea: 1000 });
@@ -79,7 +73,6 @@ test('a part without a file is never offered; twenty copies are not filtered at 
 });
 
 test('the gap around a part counts', async () => {
-  Object.assign(config.nestOptions, { gap: 9, nfpGap: 3.5277 }); // One nesting unit.
-  const { accumulatedArea } = await filter([[100, 30]]);
+  const { accumulatedArea } = await filter([[100, 30]], 0, { gap: 9, nfpGap: 3.5277 }); // One nesting unit.
   expect(accumulatedArea / 4).toBeCloseTo(100 + 2 * 101 + Math.PI, 1);
 });

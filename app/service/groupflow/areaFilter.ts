@@ -1,6 +1,5 @@
 import { messageOf } from '../../shared/errors.ts';
 import { type BinPolygon, getPolygonBounds, polygonArea } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import type { AreaFilterResult, ItemWithArea, PlacementJob } from '../nesting/records.ts';
 import { areaWithGap, noFitGap } from './gaps.ts';
@@ -27,10 +26,10 @@ export async function filterItemsByArea(
     return { filteredItems: items as NestItem[], totalFilteredParts: requested, ...nothing };
   }
 
-  const binArea = usableArea(bin);
+  const binArea = usableArea(job, bin);
   const targetArea = binArea * multiplier;
   const sorted = await withAreas(job, items);
-  const direction = config.nestOptions.areaFilterSortOrder === 'desc' ? -1 : 1;
+  const direction = job.nestOptions.areaFilterSortOrder === 'desc' ? -1 : 1;
   sorted.sort((a, b) => direction * (a.effectivePartArea - b.effectivePartArea));
 
   const filteredItems: ItemWithArea[] = [];
@@ -55,9 +54,9 @@ export async function filterItemsByArea(
   return { filteredItems, excludedItems, totalFilteredParts, skippedParts, binArea, targetArea, accumulatedArea };
 }
 
-function usableArea(bin: BinPolygon): number {
+function usableArea({ nestOptions }: PlacementJob, bin: BinPolygon): number {
   const area = Math.abs(polygonArea(bin));
-  if (!bin.children?.length || !(config.nestOptions.registerMark > 0)) return area;
+  if (!bin.children?.length || !(nestOptions.registerMark > 0)) return area;
   return Math.max(1, area - bin.children.reduce((sum, child) => sum + Math.abs(polygonArea(child)), 0));
 }
 

@@ -28,7 +28,7 @@ function figures(name: string, groups: SamplePart[][], steps: string[]) {
 }
 
 async function nest(groups: SamplePart[][]) {
-  const job = sampleJob(groups, nfp);
+  const job = sampleJob(groups, {}, nfp);
   const placers = groupPlacers(job);
   const covered = new Map<string, number>();
   const sheet = Math.abs(polygonArea(job.getDefaultBin()));

@@ -1,6 +1,5 @@
 import { messageOf } from '../../shared/errors.ts';
 import { getPolygonBounds } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import { perMM } from '../../shared/units.ts';
 import { outlinesOf } from '../nesting/placedParts.ts';
@@ -29,7 +28,7 @@ export async function gapFillPlacement(job: PlacementJob, items: readonly NestIt
     const candidates = waiting.filter(({ polygon }) => fitsBox(getPolygonBounds(polygon), room));
     if (candidates.length === 0) return null;
     try {
-      const options = { padding: scanGap(), exclusions };
+      const options = { padding: scanGap(job), exclusions };
       const placed = placePartsWithGridScan(job, candidates.slice(0, limits.partsInRegion), pocket, options);
       for (const { uuid } of placed) takeOut(waiting, uuid);
       exclusions.push(...outlinesOf(placed));
@@ -48,7 +47,7 @@ export async function gapFillPlacement(job: PlacementJob, items: readonly NestIt
 }
 
 /** Unlike the remnant's gap, one of 0 counts as missing here. */
-function scanGap(): number {
-  const { gap, nfpGap, nestRatio } = config.nestOptions;
+function scanGap({ nestOptions }: PlacementJob): number {
+  const { gap, nfpGap, nestRatio } = nestOptions;
   return (gap || nfpGap || 0) * perMM * nestRatio;
 }

@@ -1,15 +1,10 @@
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Polygon } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { PlacementBase } from '../placement/PlacementBase.ts';
 import { FailedParts, type TurnablePart } from './FailedParts.ts';
 import { placePartsWithGridScan } from './gridScan.ts';
 import { rectangle, sampleJob } from './sampleJob.ts';
-
-beforeEach(() => {
-  config.nestOptions.nfpRotations = [0, 90, 180, 270];
-});
 
 test('parts keep the gap from each other and from what stands there already', () => {
   const parts = ['a', 'b', 'c'].map((uuid) => ({ uuid, polygon: rectangle(4, 4), rotation: 0 }));
@@ -19,9 +14,9 @@ test('parts keep the gap from each other and from what stands there already', ()
 });
 
 test('a part that must be turned is, and keeps its whole turn', () => {
-  config.nestOptions.nfpRotations = [0, 180, 270];
+  const job = sampleJob([], { nfpRotations: [0, 180, 270] });
   const part = { uuid: 'a', polygon: rectangle(9, 4), rotation: 180 };
-  const placed = placePartsWithGridScan(sampleJob([]), [part], rectangle(5, 12), { padding: 1, exclusions: [] });
+  const placed = placePartsWithGridScan(job, [part], rectangle(5, 12), { padding: 1, exclusions: [] });
   expect(placed).toMatchObject([{ rotation: 450, _source: 'GridScan' }]);
 });
 

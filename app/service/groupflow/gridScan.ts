@@ -1,5 +1,4 @@
 import { type BinPolygon, type Bounds, getPolygonBounds, type Polygon } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import type { PlacedPart, PlacementJob, PolygonInstance } from '../nesting/records.ts';
 import { FailedParts, type TurnablePart } from './FailedParts.ts';
 import { findPlace } from './findPlace.ts';
@@ -27,7 +26,7 @@ export function placePartsWithGridScan(
   { padding, exclusions, range, rotations: allowed = job.getNFPRotations(), timeoutMs = 0 }: GridScanOptions,
 ): PlacedPart[] {
   const { placementAlgorithm, logger } = job;
-  const { gridScanStep, gridScanFootprintMode } = config.nestOptions;
+  const { gridScanStep, gridScanFootprintMode } = job.nestOptions;
   const binBounds = getPolygonBounds(bin);
   const { minX, minY, maxX, maxY } = range ?? binBounds;
   const failed = new FailedParts(gridScanFootprintMode, placementAlgorithm);

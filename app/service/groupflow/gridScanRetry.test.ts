@@ -1,5 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
-import { config } from '../../shared/mediator/Config.ts';
+import { expect, test } from 'vitest';
 import type { GroupPlacement, PolygonInstance } from '../nesting/records.ts';
 import { finalCrossGroupGridScan } from './finalScan.ts';
 import { gridScanRemainingSpace } from './gridScanRetry.ts';
@@ -15,13 +14,10 @@ const standing = (): GroupPlacement => ({
   total: 3,
 });
 const bin = rectangle(100, 51);
-
-beforeEach(() => {
-  Object.assign(config.nestOptions, { gap: 0, nfpGap: 0 });
-});
+const withoutGap = { gap: 0, nfpGap: 0 };
 
 test('copies without a place and parts held back go where the bin is free', async () => {
-  const job = sampleJob([]);
+  const job = sampleJob([], withoutGap);
   const placement = standing();
   await gridScanRemainingSpace(job, placement, copies('a', 3), [...copies('b', 4), long], bin);
   const placed = placement.polygons.slice(1);
@@ -43,7 +39,7 @@ test.each([
   [20, 20],
   [21, 0],
 ])('of %i parts for room of 25, %i are placed: nothing is tried when most cannot fit', async (count, placed) => {
-  const job = sampleJob([]);
+  const job = sampleJob([], withoutGap);
   const placement = standing();
   await gridScanRemainingSpace(job, placement, copies('a', 1), copies('b', count), bin);
   expect(placement.polygons).toHaveLength(1 + placed);
@@ -51,7 +47,7 @@ test.each([
 });
 
 test('the last scan adds to the last group, whichever group a part is from', async () => {
-  const job = sampleJob([]);
+  const job = sampleJob([], withoutGap);
   const result = (placement: GroupPlacement) => ({ groupIndex: 0, groupKey: '', resultSvg: '', placement });
   job.groupResults.push(result(standing()), result({ polygons: [], placed: 0 }));
   job.unplacedParts.list.push(...copies('a', 2), long);

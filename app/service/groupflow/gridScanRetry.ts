@@ -1,5 +1,4 @@
 import { type BinPolygon, getPolygonBounds, translatePolygon } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import { outlinesOf } from '../nesting/placedParts.ts';
 import type { GroupPlacement, PlacedPart, PlacementJob, PolygonInstance } from '../nesting/records.ts';
 import { freeRegions } from './freeRegions.ts';
@@ -33,7 +32,7 @@ export async function gridScanRemainingSpace(
   job.logger.log(`[GridScan-Retry] ${waiting.length} parts need ${needed.toFixed(0)} of ${free.toFixed(0)} free`);
 
   const before = waiting.length;
-  const isWorthwhile = free > 0 && needed / free <= (config.nestOptions.areaEfficiency ?? 0.8);
+  const isWorthwhile = free > 0 && needed / free <= (job.nestOptions.areaEfficiency ?? 0.8);
   const limits = scanLimits(job);
   fillRegions(isWorthwhile ? regions : [], limits, (region) => {
     const fits = (part: PolygonInstance) => {

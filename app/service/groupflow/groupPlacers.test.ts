@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { config } from '../../shared/mediator/Config.ts';
 import { sampleBin, shapes, units } from '../grid/sampleSheets.ts';
 import { GroupLoop } from '../nesting/groupLoop.ts';
 import { outlinesOf } from '../nesting/placedParts.ts';
@@ -34,7 +33,7 @@ test.each([
   const { job, parts, beforeLastScan } = await nest(groups);
   const report = checkSheet(outlinesOf(parts), job.getDefaultBin(), marks);
   expect(report).toMatchObject({ overlap: 0, outside: 0 });
-  expect(report.smallestGap).toBeGreaterThan(units(config.nestOptions.nfpGap) - 1e-5);
+  expect(report.smallestGap).toBeGreaterThan(units(job.nestOptions.nfpGap) - 1e-5);
   expect(beforeLastScan).toBeGreaterThanOrEqual(atLeast);
   const uuids = [...parts, ...job.unplacedParts.list].map(({ uuid }) => uuid).sort();
   expect(uuids).toEqual(

@@ -11,7 +11,7 @@ import { placePartsInRemnant, placePartsThreePhase } from './rowGroups.ts';
 import { placePartsInSmallBin } from './smallBin.ts';
 import { findTooLarge } from './turns.ts';
 
-/** The steps that place one group, bound to a job. They read the options from the configuration of their process. */
+/** The steps that place one group, bound to a job. */
 export function groupPlacers(job: PlacementJob): GroupPlacers {
   return {
     findTooLarge: (...order) => findTooLarge(job, ...order),

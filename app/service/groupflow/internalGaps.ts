@@ -1,7 +1,6 @@
 import { intersect, offset, subtract, unite } from '../../shared/geometry/clipper.ts';
 import { CLIPPER_SCALE, type Path, reversed, signedArea, toPath, toPolygon } from '../../shared/geometry/path.ts';
 import { getPolygonBounds, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import type { PlacementJob } from '../nesting/records.ts';
 import { remnantGap, skyline } from '../remnant/remnantBin.ts';
 import { simplifyPolygon } from '../remnant/simplifyPolygon.ts';
@@ -12,9 +11,9 @@ const TOLERANCE = 0.15;
 
 /** The free pockets within the area that earlier groups cover, the largest first: no remnant contains them. */
 export function extractInternalGaps(job: PlacementJob, minPartArea = 0): Polygon[] {
-  const { placedPartsExclusions } = job;
+  const { placedPartsExclusions, nestOptions } = job;
   if (placedPartsExclusions.length === 0) return [];
-  const gap = remnantGap(config.nestOptions);
+  const gap = remnantGap(nestOptions);
   const bin = job.getDefaultBin();
   const around = toPath(staircase(placedPartsExclusions, bin, gap));
   const parts = unite(placedPartsExclusions.map((outline) => clockwise(toPath(outline))));

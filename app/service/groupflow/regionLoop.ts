@@ -1,4 +1,3 @@
-import { config } from '../../shared/mediator/Config.ts';
 import type { PlacementJob, PolygonInstance } from '../nesting/records.ts';
 
 export interface ScanLimits {
@@ -11,7 +10,7 @@ export interface ScanLimits {
 
 /** With a single turn a part finds its place less easily, so more is tried. */
 export function scanLimits(job: PlacementJob): ScanLimits {
-  const { maxPartsPerGap } = config.nestOptions;
+  const { maxPartsPerGap } = job.nestOptions;
   return job.getNFPRotations().length >= 2
     ? { regions: 10, partsInRegion: maxPartsPerGap || 10, milliseconds: 30_000, failures: 2 }
     : { regions: 20, partsInRegion: 2 * (maxPartsPerGap || 30), milliseconds: 60_000, failures: 5 };

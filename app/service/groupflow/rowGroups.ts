@@ -1,5 +1,4 @@
 import { type BinPolygon, getPolygonBounds } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import { perMM } from '../../shared/units.ts';
 import type { SheetBounds } from '../grid/rowRecords.ts';
@@ -27,6 +26,7 @@ export async function placePartsThreePhase(
     padding: gap,
     externalExclusions: job.placedPartsExclusions,
     scanStep: 1,
+    fineStep: job.nestOptions.gridScanStep,
     groupIndex,
   });
   return groupPlacement(job, copies, result, bin, `3-Phase G${groupIndex}`);
@@ -48,7 +48,8 @@ export async function placePartsInRemnant(
   const result = await job.remnantPlacement.placePathsInRemnant(copies, remnantBin, sheet, {
     padding: gap,
     externalExclusions: job.placedPartsExclusions,
-    scanStep: config.nestOptions.gridScanStep ?? 0.2,
+    scanStep: job.nestOptions.gridScanStep ?? 0.2,
+    coarseScanStep: job.nestOptions.coarseScanStep,
     groupIndex,
   });
   return groupPlacement(job, copies, result, remnantBin, `Remnant G${groupIndex}`);
@@ -56,7 +57,7 @@ export async function placePartsInRemnant(
 
 /** A gap of 0 is one. */
 export function gapInUnits(job: PlacementJob, millimetres = job.config.spacing): number {
-  return millimetres * perMM * config.nestOptions.nestRatio;
+  return millimetres * perMM * job.nestOptions.nestRatio;
 }
 
 function reachOf(bin: BinPolygon, gap: number): SheetBounds {

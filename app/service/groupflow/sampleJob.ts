@@ -1,6 +1,6 @@
 import { calculateIFP, calculateNFP, type NoFitPair } from '../../lib/node-nofit/index.ts';
 import { getPolygonBounds, type Polygon, translatePolygon } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
+import { defaultNestOptions, type NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
 import { shapes, units } from '../grid/sampleSheets.ts';
@@ -32,7 +32,11 @@ const calculator: PlacementJob['nfp'] = {
 };
 
 /** Each list of parts is a group. Nothing is read from the disk. */
-export function sampleJob(groups: readonly (readonly SamplePart[])[], service = calculator) {
+export function sampleJob(
+  groups: readonly (readonly SamplePart[])[],
+  options: Partial<NestOptions> = {},
+  service = calculator,
+) {
   const files = new Map<string, Polygon>();
   const groupedItems = Object.fromEntries(
     groups.map((parts, index) => {
@@ -44,7 +48,7 @@ export function sampleJob(groups: readonly (readonly SamplePart[])[], service = 
       return [`Group_${index}`, items];
     }),
   );
-  const { nestOptions } = config;
+  const nestOptions = { ...defaultNestOptions(), ...options };
   const order = {
     jobId: 'nest_1',
     groupedItems,

@@ -1,5 +1,4 @@
 import { type BinPolygon, getPolygonBounds, type Polygon } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import type { GroupPlacement, GroupPlacerOptions, PlacedPart, PlacementJob } from '../nesting/records.ts';
 import { findPlace } from './findPlace.ts';
@@ -29,7 +28,7 @@ export async function placePartsInSmallBin(
       exclusions: [],
       placed,
       config: {
-        scanStep: config.nestOptions.gridScanStep || 0.2,
+        scanStep: job.nestOptions.gridScanStep || 0.2,
         padding: gapInUnits(job, padding),
         exclusionPadding: 0,
         startX: minX,

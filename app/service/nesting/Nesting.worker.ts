@@ -1,6 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '../../shared/errors.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import { groupPlacers } from '../groupflow/groupPlacers.ts';
 import { jobNoFit } from './jobNoFit.ts';
 import type { ThreadMessage, ThreadOrder } from './jobThread.ts';
@@ -8,13 +7,12 @@ import { placeSheet, tryRotations } from './placeSheet.ts';
 
 const { job, rotationOptions } = workerData as ThreadOrder;
 const tell = (message: ThreadMessage) => parentPort!.postMessage(message);
+const nfp = jobNoFit(job.nestOptions);
 
-// A thread has a configuration of its own.
-Object.assign(config.nestOptions, job.nestOptions);
 try {
   const answer = rotationOptions
-    ? await tryRotations(job, jobNoFit, groupPlacers, rotationOptions)
-    : await placeSheet(job, jobNoFit, groupPlacers, {
+    ? await tryRotations(job, nfp, groupPlacers, rotationOptions)
+    : await placeSheet(job, nfp, groupPlacers, {
         progress: (progress) => tell({ progress }),
         placed: (placed) => tell({ placed }),
       });

@@ -28,6 +28,7 @@ const CLIPPER_SCALE = 10_000_000;
 /** One nesting job on its way from group to group. */
 export class NestingJob implements PlacementJob {
   readonly config: NestConfig;
+  readonly nestOptions: NestOptions;
   readonly productType: string;
   readonly placedPartsExclusions: Polygon[] = [];
   readonly pathAreaCache = new Map<string, number>();
@@ -49,19 +50,20 @@ export class NestingJob implements PlacementJob {
     readonly logger: ServiceLogger,
   ) {
     this.config = order.config;
+    this.nestOptions = order.nestOptions;
     this.productType = order.productType;
     this.unplacedParts = new UnplacedParts(logger);
-    const spacing = nfpSpacing(order.nestOptions) * perMM * order.nestOptions.nestRatio;
+    const spacing = nfpSpacing(this.nestOptions) * perMM * this.nestOptions.nestRatio;
     this.placementAlgorithm = new PlacementFront({ clipperScale: CLIPPER_SCALE, spacing });
     this.remnantPlacement = new RemnantPlacement({ clipperScale: CLIPPER_SCALE, spacing });
   }
 
   getDefaultBin(): BinPolygon {
-    return sheetBin(sheetLayout(this.config, this.order.nestOptions, this.productType), this.logger);
+    return sheetBin(sheetLayout(this.config, this.nestOptions, this.productType), this.logger);
   }
 
   getNFPRotations(): number[] {
-    const { nestOptions } = this.order;
+    const { nestOptions } = this;
     return (
       this.config.nfpRotations ??
       nestOptions.nfpRotations ??
@@ -73,7 +75,7 @@ export class NestingJob implements PlacementJob {
   /** The user's rotations are those of single parts; copies in rows only ever turn by half. */
   getGroupPlacementRotations(): number[] {
     if (!isSticker(this.productType)) return [0, 180];
-    const allowed = this.config.nfpRotations ?? this.order.nestOptions.nfpRotations ?? [0, 180];
+    const allowed = this.config.nfpRotations ?? this.nestOptions.nfpRotations ?? [0, 180];
     return allowed.length === 1 && allowed[0] === 0 ? [0] : [0, 180];
   }
 }

@@ -43,7 +43,7 @@ export class GroupLoop {
 
   async #placeGroup(index: number): Promise<void> {
     const { job, placers } = this;
-    const { groupKeys, groupedItems, nestOptions } = job.order;
+    const { groupKeys, groupedItems } = job.order;
     const groupKey = groupKeys[index]!;
     const isLast = index === groupKeys.length - 1;
     let items: readonly NestItem[] = groupedItems[groupKey] ?? [];
@@ -94,14 +94,14 @@ export class GroupLoop {
     placers.addPlacedPartsToExclusions(placement);
     job.currentRemnant =
       index === 0
-        ? extractRemnantStraightLine(bin, outlinesOf(placement.polygons), remnantGap(nestOptions))
+        ? extractRemnantStraightLine(bin, outlinesOf(placement.polygons), remnantGap(job.nestOptions))
         : this.#remnantOfAll();
   }
 
   async #chooseRotations(index: number, items: readonly NestItem[], bin: BinPolygon): Promise<void> {
     const { job, placers } = this;
-    const { nestOptions, groupKeys } = job.order;
-    if (!(job.config.autoRotation ?? nestOptions.autoRotation)) return;
+    const { groupKeys } = job.order;
+    if (!(job.config.autoRotation ?? job.nestOptions.autoRotation)) return;
     this.listener.progress({
       groupIndex: index,
       stage: 'simulating_rotations',
@@ -109,7 +109,7 @@ export class GroupLoop {
       groupKey: groupKeys[index]!,
       itemCount: items.length,
     });
-    const options = job.config.autoRotationOptions ?? nestOptions.autoRotationOptions;
+    const options = job.config.autoRotationOptions ?? job.nestOptions.autoRotationOptions;
     const { bestRotations, duration } = await simulateRotationEfficiency(job, placers, items, bin, options);
     job.logger.log(`Rotations ${bestRotations.join(', ')} chosen in ${duration.toFixed(0)} ms`);
     job.config.rotations = bestRotations;
@@ -118,7 +118,7 @@ export class GroupLoop {
   async #placeCopies(index: number, items: readonly NestItem[]): Promise<GroupPlacement | null> {
     const { job, placers } = this;
     const { currentRemnant } = job;
-    const options = { padding: job.order.nestOptions.gap ?? 2, groupIndex: index + 1 };
+    const options = { padding: job.nestOptions.gap ?? 2, groupIndex: index + 1 };
     this.listener.progress({
       groupIndex: index,
       stage: currentRemnant ? 'remnant_placement' : 'three_phase_placement',
@@ -180,7 +180,7 @@ export class GroupLoop {
     const { filteredItems, excludedItems } = await placers.filterItemsByArea(
       items,
       bin,
-      job.order.nestOptions.areaEfficiency,
+      job.nestOptions.areaEfficiency,
     );
     this.listener.progress({
       groupIndex: index,
@@ -210,11 +210,7 @@ export class GroupLoop {
 
   #remnantOfAll(): Polygon | null {
     const { job } = this;
-    return extractRemnantFromAllPlacements(
-      job.getDefaultBin(),
-      job.placedPartsExclusions,
-      remnantGap(job.order.nestOptions),
-    );
+    return extractRemnantFromAllPlacements(job.getDefaultBin(), job.placedPartsExclusions, remnantGap(job.nestOptions));
   }
 }
 

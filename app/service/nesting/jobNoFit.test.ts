@@ -10,7 +10,7 @@ it('answers as the service with its processes does', async () => {
     ...outlines.map((A) => ({ A, B, inside: false })),
     { A: job.getDefaultBin(), B, inside: true },
   ]);
-  const answers = await jobNoFit.respondToBatchCalculateNFP({ pairs });
+  const answers = await jobNoFit(job.nestOptions).respondToBatchCalculateNFP({ pairs });
   expect(answers).toEqual(await nfp.respondToBatchCalculateNFP({ pairs }));
   expect(answers.every((answer) => answer?.length)).toBe(true);
   await nfp.stop();

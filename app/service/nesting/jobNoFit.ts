@@ -6,7 +6,7 @@ import {
   type PolygonWithChildren,
   withChildren,
 } from '../../shared/geometry/polygon.ts';
-import { config } from '../../shared/mediator/Config.ts';
+import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { computePairs } from '../nofit/computePairs.ts';
 import type { PlacementJob } from './records.ts';
 
@@ -14,12 +14,12 @@ import type { PlacementJob } from './records.ts';
  * Computes a job's no-fit polygons in the job's own thread, with the answers of the no-fit service. The service's
  * processes exchange outlines in files, and that takes them longer than the polygons take here.
  */
-export const jobNoFit: PlacementJob['nfp'] = {
+export const jobNoFit = ({ nfpEngine }: NestOptions): PlacementJob['nfp'] => ({
   async respondToBatchCalculateNFP({ pairs }) {
-    const { results } = await computePairs(roundedPairs(pairs), config.nestOptions.nfpEngine || 'boost', engines);
+    const { results } = await computePairs(roundedPairs(pairs), nfpEngine || 'boost', engines);
     return results;
   },
-};
+});
 
 /** As the service writes them for its processes. An outline stays one list, which the no-fit module prepares once. */
 function roundedPairs(pairs: readonly NfpPair[]): NfpPair[] {

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
-import { config } from '../../shared/mediator/Config.ts';
+import { defaultNestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { groupItems, type NestItem } from '../../shared/nest/groupedItems.ts';
 import { runtime } from '../base/runtime.ts';
 import { units } from '../grid/sampleSheets.ts';
@@ -21,7 +21,7 @@ function part(uuid: string, width: number, height: number, quantity = 1): NestIt
 }
 
 async function place(items: NestItem[]) {
-  const { nestOptions } = config;
+  const nestOptions = defaultNestOptions();
   const groupedItems = groupItems(items);
   const order = {
     jobId: 'nest_1',
@@ -32,7 +32,7 @@ async function place(items: NestItem[]) {
     nestOptions,
     output: null,
   };
-  const sheet = await placeSheet(order, jobNoFit, groupPlacers, { progress: () => {}, placed: () => {} });
+  const sheet = await placeSheet(order, jobNoFit(nestOptions), groupPlacers, { progress: () => {}, placed: () => {} });
   const placed = sheet.groupResults.flatMap(({ placement }) => placement.polygons).map(({ uuid }) => uuid);
   return { placed, leftOver: sheet.leftOver.map(({ uuid, copies, isTooLarge }) => [uuid, copies, isTooLarge]) };
 }

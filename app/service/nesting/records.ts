@@ -1,8 +1,8 @@
 import type { BinPolygon, Polygon } from '../../shared/geometry/polygon.ts';
+import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
 import type { PlacedPart } from '../../shared/nest/nestingResult.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
-import type { RowPlacementOptions } from '../grid/GridPlacement.ts';
 import type { SheetBounds } from '../grid/rowRecords.ts';
 import type { SheetChoices } from '../grid/sheetBin.ts';
 import type { NFPService } from '../nofit/NFPService.ts';
@@ -10,6 +10,7 @@ import type { NfpCache } from '../placement/nfpCache.ts';
 import type { PlacementBase } from '../placement/PlacementBase.ts';
 import type { PlacementFront } from '../placement/PlacementFront.ts';
 import type { OutlinedPlacement, PlacementPath, PlacementResult } from '../placement/records.ts';
+import type { RemnantOptions } from '../remnant/RemnantPlacement.ts';
 import type { SvgService } from '../svg/SvgService.ts';
 import type { UnplacedParts } from './UnplacedParts.ts';
 
@@ -80,13 +81,15 @@ export interface RemnantPlacer extends PlacementBase {
     paths: readonly PlacementPath[],
     binPolygon: BinPolygon,
     sheetBounds: SheetBounds,
-    options: RowPlacementOptions,
+    options: RemnantOptions,
   ): Promise<PlacementResult & { placements: OutlinedPlacement[][] }>;
 }
 
 /** One nesting job, as its placers see it. */
 export interface PlacementJob {
   readonly config: NestConfig;
+  /** Those of its product, as they were when it started. No step reads any others. */
+  readonly nestOptions: NestOptions;
   readonly productType: string;
   /** Parts of earlier groups where they lie: their true outlines, to which every reader adds its own gap. */
   readonly placedPartsExclusions: Polygon[];

@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest';
-import { config } from '../../shared/mediator/Config.ts';
 import { units } from '../grid/sampleSheets.ts';
 import { groupPlacers } from '../groupflow/groupPlacers.ts';
 import { nfp, sampleJob } from '../groupflow/sampleJob.ts';
@@ -7,10 +6,10 @@ import { simulateRotationEfficiency } from './rotationTrial.ts';
 
 it('finds the turns that place the most copies, and goes on when a trial fails', async () => {
   // Upright, the bars do not fit between the borders of the sheet; lying, all of them do with the gap as it is.
-  Object.assign(config.nestOptions, { nestWidth: 220, nestHeight: 70, registerMark: 0, gap: 2, nfpGap: 2 });
+  const sheet = { nestWidth: 220, nestHeight: 70, registerMark: 0, gap: 2, nfpGap: 2 };
   const bar = [0, 0, 15, 0, 15, 100, 0, 100].map(units);
   const outline = [0, 2, 4, 6].map((at) => ({ x: bar[at]!, y: bar[at + 1]! }));
-  const job = sampleJob([[{ name: 'bar', outline, quantity: 4 }]]);
+  const job = sampleJob([[{ name: 'bar', outline, quantity: 4 }]], sheet);
   const placers = groupPlacers(job);
   const items = job.order.groupedItems['Group_0']!;
   const missing = { ...items[0]!, uuid: 'missing', folderPath: 'nowhere' };

@@ -1,5 +1,6 @@
 import { randomFrom } from '../../lib/node-nofit/packing/random.ts';
 import { polygonArea } from '../../shared/geometry/polygon.ts';
+import { defaultNestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { groupPlacers } from '../groupflow/groupPlacers.ts';
 import { type SamplePart, sampleJob, singleParts } from '../groupflow/sampleJob.ts';
 import { GroupLoop } from '../nesting/groupLoop.ts';
@@ -39,7 +40,7 @@ async function fillAll(orders: SamplePart[][][]) {
   const before = { copies: 0, covered: 0 };
   const after = { copies: 0, covered: 0 };
   for (const groups of orders) {
-    const job = sampleJob(groups, jobNoFit);
+    const job = sampleJob(groups, {}, jobNoFit(defaultNestOptions()));
     const placers = groupPlacers(job);
     const sheet = Math.abs(polygonArea(job.getDefaultBin()));
     const count = (sum: Filled) => {

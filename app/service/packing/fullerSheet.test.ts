@@ -1,6 +1,5 @@
 import { expect, it, vi } from 'vitest';
 import { type PackingRequest, SharedSheet, SheetSearch } from '../../lib/node-nofit/index.ts';
-import { config } from '../../shared/mediator/Config.ts';
 import { sampleBin, shapes, units } from '../grid/sampleSheets.ts';
 import { groupPlacers } from '../groupflow/groupPlacers.ts';
 import { type SamplePart, sampleJob } from '../groupflow/sampleJob.ts';
@@ -38,7 +37,7 @@ it('packs all groups together when copies are left over, and keeps the records o
   expect(placed().length).toBeGreaterThan(before.length + 3);
   const report = checkSheet(outlinesOf(placed()), job.getDefaultBin(), marks);
   expect(report).toMatchObject({ overlap: 0, outside: 0 });
-  expect(report.smallestGap).toBeGreaterThan(units(config.nestOptions.gap) - 1e-6);
+  expect(report.smallestGap).toBeGreaterThan(units(job.nestOptions.gap) - 1e-6);
   for (const { groupIndex, groupKey, placement, resultSvg } of job.groupResults) {
     const names = job.order.groupedItems[groupKey]!.map(({ uuid }) => uuid);
     expect(groupKey).toBe(job.order.groupKeys[groupIndex]);

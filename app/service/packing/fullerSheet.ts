@@ -51,7 +51,7 @@ async function packAnew(job: NestingJob, pack: Pack): Promise<PlacedPart[] | nul
   const copies = await pack({
     parts: parts.map(({ outline, quantity, turns }) => ({ outline, quantity, turns })),
     bin: job.getDefaultBin(),
-    gap: Math.max(noFitGap(job), gapInUnits(job, job.order.nestOptions.gap)),
+    gap: Math.max(noFitGap(job), gapInUnits(job, job.nestOptions.gap)),
     placed: placed.map((part) => packedCopy(parts, part)),
   });
   const packed = placedParts(parts, copies);

@@ -22,6 +22,8 @@ export interface RemnantOptions {
   /** The group's number, counted from 1. */
   groupIndex?: number;
   scanStep?: number;
+  /** By default that of the configuration. */
+  coarseScanStep?: number;
 }
 
 export interface RemnantResult extends PlacementResult {
@@ -98,7 +100,13 @@ export class RemnantPlacement extends PlacementBase {
 
   #remnant(
     binPolygon: BinPolygon,
-    { padding = this.config.spacing, externalExclusions = [], groupIndex = 2, scanStep = 0.2 }: RemnantOptions,
+    {
+      padding = this.config.spacing,
+      externalExclusions = [],
+      groupIndex = 2,
+      scanStep = 0.2,
+      coarseScanStep = config.nestOptions.coarseScanStep,
+    }: RemnantOptions,
   ): Remnant {
     return {
       binPolygon,
@@ -107,7 +115,7 @@ export class RemnantPlacement extends PlacementBase {
       externalExclusions: externalExclusions.map((outline) => ({ outline, bounds: getPolygonBounds(outline) })),
       groupIndex,
       scanStep,
-      coarseScanStep: config.nestOptions.coarseScanStep || 5,
+      coarseScanStep: coarseScanStep || 5,
       placed: [],
       logger: this.logger,
       isInsideBin: (outline) => this.polygonInsideBin(outline, binPolygon),
