@@ -1,7 +1,7 @@
 import { dirname, parse, resolve, sep } from 'node:path';
 import { KeyedQueue } from '../../shared/serial.ts';
 import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
-import { fileExists } from './files.ts';
+import { fileExists, isFolder } from './files.ts';
 
 /** Longest wait for a folder: a network share that is gone can take minutes to say so. */
 export const ACCESS_TIMEOUT_MS = 5000;
@@ -33,6 +33,10 @@ export async function askFolder<Answer>(folder: string, question: () => Promise<
 /** Whether a file can be had: one on a share that doesn't answer can't. */
 export function isWithinReach(path: string): Promise<boolean> {
   return askFolder(dirname(path), () => fileExists(path)).catch(() => false);
+}
+
+export function isFolderWithinReach(path: string): Promise<boolean> {
+  return askFolder(path, () => isFolder(path)).catch(() => false);
 }
 
 /** Only on Windows a path tells its drive or share. Elsewhere a folder answers for those below it. */

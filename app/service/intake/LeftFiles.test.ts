@@ -1,13 +1,30 @@
 import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { intakeFolderRef } from '../../shared/intake/orderInfo.ts';
+import { ACCESS_TIMEOUT_MS } from '../base/askFolder.ts';
 import { IntakeCore } from './IntakeCore.ts';
 import { intakeStage } from './intakeStage.ts';
 import { LeftFiles } from './LeftFiles.ts';
 import { openRetention } from './originals/IntakeRetention.ts';
 import { Originals } from './originals/Originals.ts';
 import type { ReceivedFile } from './steps.ts';
+
+/** A folder on a share that doesn't answer until `answer` is called. */
+const share = vi.hoisted(() => ({ folder: '', answer: () => {} }));
+vi.mock('node:fs/promises', async (load) => {
+  const real = await load<typeof import('node:fs/promises')>();
+  const answer = new Promise<void>((resolve) => {
+    share.answer = resolve;
+  });
+  return {
+    ...real,
+    stat: async (path: string) => {
+      if (path === share.folder) await answer;
+      return real.stat(path);
+    },
+  };
+});
 
 const stage = intakeStage();
 const folder = join(stage.base, 'Kim');
@@ -55,7 +72,20 @@ test('files are taken up again where they are, as soon as they are within reach'
   expect(taken).toEqual([]);
 
   renameSync(`${stage.base} away`, stage.base);
-  for (const _ of [1, 2]) await left.goOn();
+  share.folder = stage.base;
+  vi.useFakeTimers();
+  const attempt = left.goOn();
+  await vi.advanceTimersByTimeAsync(ACCESS_TIMEOUT_MS);
+  await attempt;
+  vi.useRealTimers();
+  expect(taken).toEqual([]);
+
+  share.answer();
+  await vi.waitFor(async () => {
+    await left.goOn();
+    expect(taken).not.toEqual([]);
+  });
+  await left.goOn();
   const files = ['a.pdf', 'b_2p.pdf', 'c.pdf'];
   expect(taken.map(({ filePath }) => filePath)).toEqual(files.map((name) => join(folder, name)));
   expect(readdirSync(folder)).toEqual([...files, '위험']);

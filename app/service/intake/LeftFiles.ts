@@ -2,7 +2,8 @@ import { rename } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import { fileExists, isFolder } from '../base/files.ts';
+import { isFolderWithinReach } from '../base/askFolder.ts';
+import { fileExists } from '../base/files.ts';
 import type { UnpackedArchive } from './archives/openArchive.ts';
 import type { IntakeCore } from './IntakeCore.ts';
 import { findInspectRecord } from './records/inspectRecord.ts';
@@ -43,7 +44,7 @@ export class LeftFiles {
     const { jobs, results, unfinished } = this.core;
     const taken = new Map<string, UnfinishedFile>();
     for (const [key, { renamedTo, movedTo, ...file }] of left) {
-      if (!(await isFolder(file.policy.baseDir))) continue; // It may be a share that is not connected yet.
+      if (!(await isFolderWithinReach(file.policy.baseDir))) continue; // It may be a share that is not connected yet.
       left.delete(key);
       const filePath = await backInPlace([renamedTo ?? file.filePath, file.filePath], movedTo);
       if (!filePath) {

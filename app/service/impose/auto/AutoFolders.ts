@@ -6,9 +6,9 @@ import type { ImposeAutoState } from '../../../shared/impose/imposeJobs.ts';
 import { customerIntakeFields } from '../../../shared/settings/customerIntake.ts';
 import { valuesOf } from '../../../shared/settings/fields.ts';
 import type { Trouble } from '../../../shared/troubles.ts';
-import { askFolder } from '../../base/askFolder.ts';
+import { askFolder, isFolderWithinReach } from '../../base/askFolder.ts';
 import { checkCopyDest } from '../../base/copyDestination.ts';
-import { isFolder, readFolder } from '../../base/files.ts';
+import { readFolder } from '../../base/files.ts';
 import { codeOf } from '../errorCode.ts';
 import type { ImposeService } from '../ImposeService.ts';
 import { loadRecord, settingsService } from '../settingsRecords.ts';
@@ -75,7 +75,7 @@ export class AutoFolders {
   /** The share on which the watched folder lies is not connected: its files will be back with it. */
   async isAway(path: string): Promise<boolean> {
     const root = dirname(dirname(path));
-    return root === resolve(await this.root()) && !(await askFolder(root, () => isFolder(root)).catch(() => false));
+    return root === resolve(await this.root()) && !(await isFolderWithinReach(root));
   }
 
   async singleFolder(): Promise<string> {

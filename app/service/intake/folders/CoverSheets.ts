@@ -10,7 +10,7 @@ import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { doubiraFileName } from '../../../shared/intake/madeNames.ts';
 import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { isFolder } from '../../base/files.ts';
+import { isFolderWithinReach } from '../../base/askFolder.ts';
 import { freeBytes } from '../freeBytes.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { recordIntakeDoubiraLine } from '../records/folderLines.ts';
@@ -54,7 +54,7 @@ export class CoverSheets {
   async goOn(): Promise<void> {
     for (const order of await this.#list.all()) {
       const { folder, baseDir } = order;
-      if (this.#waiting.has(folder) || !(await isFolder(baseDir))) continue; // It may be a share that is not connected yet.
+      if (this.#waiting.has(folder) || !(await isFolderWithinReach(baseDir))) continue; // It may be a share that is not connected yet.
       const free = await freeBytes(baseDir);
       if (free === null || free > ROOM_BYTES) this.#wait(order, null);
     }
