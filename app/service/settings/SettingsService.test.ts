@@ -113,8 +113,9 @@ describe('settings', () => {
     await writeFile(join(settingsDir, 'nesting_options.json'), 'damaged');
     expect((await optionsOfProduct('keyring')).nestingOutputPath).toBe('/keyrings');
     await rm(join(settingsDir, 'sticker_nesting_options.json'));
-    await settings.saveSettings('nesting_options', { gap: 9 });
-    expect((await optionsOfProduct('sticker')).nestOptions).toEqual(defaultNestOptions());
+    await settings.saveSettings('nesting_options', { gap: 9, outputPath: '/keyrings' });
+    const neverSaved = await optionsOfProduct('sticker');
+    expect([neverSaved.nestOptions, neverSaved.nestingOutputPath]).toEqual([defaultNestOptions(), undefined]);
   });
 
   it('gives the configuration the options of the product in use', async () => {
