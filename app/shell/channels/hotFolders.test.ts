@@ -48,6 +48,11 @@ it('copies dropped files into the hot folder of the product, and never over anot
   ]);
   expect(readdirSync(hotFolder).sort()).toEqual(['a.pdf', ...names].sort());
   expect(readFileSync(join(hotFolder, 'a.pdf'), 'utf8')).toBe('first');
+
+  const longest = onTheDesk(`${'긴'.repeat(83)}.pdf`);
+  for (const _ of ['once', 'again']) {
+    expect(await ask('hotfolder:dropFiles', [longest])).toMatchObject({ results: [{ success: true }] });
+  }
 });
 
 it('takes pictures for stickers only', async () => {

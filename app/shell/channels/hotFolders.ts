@@ -8,6 +8,7 @@ import { workFolderPath, workFolders } from '../../service/settings/workFolders.
 import type { DroppedFile, HotFolderChannels, HotFolderProduct, WatcherOutcome } from '../../shared/channels/index.ts';
 import { COPY_NOTES, copyNote } from '../../shared/copyNote.ts';
 import { messageOf } from '../../shared/errors.ts';
+import { fitFileName } from '../../shared/intake/cleanNames.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
 import { present } from '../outcome.ts';
@@ -98,7 +99,7 @@ async function noteCopy(copy: string, note: string): Promise<void> {
 /** The file's own name, then names that nobody else is likely to have. */
 function* namesFor(name: string): Generator<string> {
   yield name;
-  const { name: stem, ext } = parse(name);
+  const { name: stem, ext } = parse(fitFileName(name));
   for (let tries = 0; tries < 20; tries += 1) {
     yield `${stem}_${Date.now().toString(36)}${randomInt(10_000).toString(36)}${ext}`;
   }
