@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { FacilityUnavailable, type Host, PageGone } from './host/index.ts';
-import { applicationDataDir, type Runtime } from './service/base/runtime.ts';
+import { applicationDataDir, type Runtime } from './node/runtime.ts';
 import { initLogger } from './service/base/ServiceLogger.ts';
 import { serviceMediator } from './service/base/ServiceMediator.ts';
 import { serviceRegistry } from './service/base/ServiceRegistry.ts';

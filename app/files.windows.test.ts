@@ -10,8 +10,8 @@ test('files that a virus scanner or a viewer holds for a moment are replaced and
   const script = await scriptForProcess(`
     import { existsSync, readFileSync, writeFileSync } from 'node:fs';
     import { Worker } from 'node:worker_threads';
-    import { renameWhenFree as renameSync } from '../../../engine/files.ts';
-    import { removeWhenFree, renameWhenFree, replaceFile } from '../../service/base/files.ts';
+    import { renameWhenFree as renameSync } from '../../node/filesNow.ts';
+    import { removeWhenFree, renameWhenFree, replaceFile } from '../../node/files.ts';
 
     /** Lets nobody else in for that long: 0x10000000 stands for that on Windows. */
     const hold = (path) => new Promise((resolve) => {

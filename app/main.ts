@@ -7,7 +7,7 @@ import { tellFailure } from './host/desktop/dialogs.ts';
 import { Programs } from './host/desktop/Programs.ts';
 import { useUnicodeNames } from './host/desktop/unicodeNames.ts';
 import type { Host } from './host/index.ts';
-import { type Runtime, resolveUserDataDir, setRuntime } from './service/base/runtime.ts';
+import { type Runtime, resolveUserDataDir, setRuntime } from './node/runtime.ts';
 import { messageOf } from './shared/errors.ts';
 import { openDataFolder } from './shell/dataFolder.ts';
 import { startMainLog } from './shell/mainLog.ts';

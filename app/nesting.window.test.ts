@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../engine/testing/makePdf.ts';
-import { Database } from './service/base/Database.ts';
+import { Database } from './node/Database.ts';
 import { perMM } from './shared/units.ts';
 import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';

@@ -6,7 +6,7 @@ import { drawThumbnail } from '../engine/pdf/thumbnail.ts';
 import { makePdf } from '../engine/testing/makePdf.ts';
 import type { ChromiumHost } from './host/chromium/ChromiumHost.ts';
 import { TestHost } from './host/chromium/testHost.ts';
-import { runtime } from './service/base/runtime.ts';
+import { runtime } from './node/runtime.ts';
 import { PdfThumbUtil } from './shell/PdfThumbUtil.ts';
 
 const home = new TestHost({});

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { WebSocket } from 'ws';
-import { runtime } from './service/base/runtime.ts';
+import { runtime } from './node/runtime.ts';
 import { APP_ORIGIN } from './shared/address.ts';
 import type { SettingsRecords } from './shared/settingsRecords.ts';
 

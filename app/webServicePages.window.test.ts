@@ -5,7 +5,7 @@ import type { ChromiumPage } from './host/chromium/page/ChromiumPage.ts';
 import { TestHost } from './host/chromium/testHost.ts';
 import type { HostPage } from './host/index.ts';
 import { MemoryProtection } from './host/memory/desktop.ts';
-import { runtime } from './service/base/runtime.ts';
+import { runtime } from './node/runtime.ts';
 import type { ServiceTable } from './shell/services.ts';
 import { LOGIN_COOKIE, WebServiceStandIn } from './testing/WebServiceStandIn.ts';
 

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll } from 'vitest';
 import { useUnicodeNames } from '../app/host/desktop/unicodeNames.ts';
-import { setRuntime } from '../app/service/base/runtime.ts';
+import { setRuntime } from '../app/node/runtime.ts';
 
 /** Tests run against the built application, each file with a user data folder of its own. */
 const dist = join(dirname(dirname(fileURLToPath(import.meta.url))), 'dist');

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { Host, HostPage } from '../host/index.ts';
-import { replaceFile } from '../service/base/files.ts';
+import { replaceFile } from '../node/files.ts';
 import { APP_ORIGIN, localFileAddress } from '../shared/address.ts';
 import { messageOf } from '../shared/errors.ts';
 import { answerWithin } from '../shared/timeLimit.ts';

@@ -1,5 +1,5 @@
 import type { Host, HostPage, HostView, HostWindow } from '../host/index.ts';
-import type { Runtime } from '../service/base/runtime.ts';
+import type { Runtime } from '../node/runtime.ts';
 import type { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import type { EngineBridge } from '../service/engine/runEngine.ts';
 import type { LoginAcknowledgement, LoginCompletion } from '../service/link/QKIdentityService.ts';

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { runtime } from '../service/base/runtime.ts';
+import { runtime } from '../node/runtime.ts';
 import { localFileAddress } from '../shared/address.ts';
 import { takeOverDownloads } from './downloads.ts';
 import { createMemoryShell } from './memoryShell.ts';

@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import type { Download } from '../host/index.ts';
-import { copyOver } from '../service/base/deliverFile.ts';
-import { readText } from '../service/base/files.ts';
+import { copyOver } from '../node/deliverFile.ts';
+import { readText } from '../node/files.ts';
 import { localFilePath } from '../shared/address.ts';
 import { messageOf } from '../shared/errors.ts';
 import type { JobTicket } from '../shared/jobs.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
-import { runtime } from '../service/base/runtime.ts';
+import { runtime } from '../node/runtime.ts';
 import { applyFreshInstallDefaults, formatFreshInstallLog, isFreshInstall } from './firstInstall.ts';
 
 let userData: string;

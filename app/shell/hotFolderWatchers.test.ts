@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { ACCESS_TIMEOUT_MS } from '../service/base/askFolder.ts';
+import { ACCESS_TIMEOUT_MS } from '../node/askFolder.ts';
 import type { SettingsService } from '../service/settings/SettingsService.ts';
 import { rivalOf } from './hotFolderWatchers.ts';
 

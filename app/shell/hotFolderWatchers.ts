@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { askFolder } from '../service/base/askFolder.ts';
+import { askFolder } from '../node/askFolder.ts';
 import { type WatchedSetting, watchedSettings } from '../service/hotfolder/watcherKinds.ts';
 import type { SettingsService } from '../service/settings/SettingsService.ts';
 import { hotFolderOf } from '../shared/hotFolder.ts';

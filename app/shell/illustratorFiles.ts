@@ -1,6 +1,6 @@
 import { copyFile, cp, mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fileExists, renameWhenFree } from '../service/base/files.ts';
+import { fileExists, renameWhenFree } from '../node/files.ts';
 
 /** Gives the user a copy of the files for Illustrator, once. */
 export async function copyIllustratorAssets(resourcesDir: string, userDataDir: string): Promise<void> {

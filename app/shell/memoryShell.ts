@@ -1,5 +1,5 @@
 import { MemoryHost } from '../host/memory/MemoryHost.ts';
-import { runtime } from '../service/base/runtime.ts';
+import { runtime } from '../node/runtime.ts';
 import { ServiceMediator } from '../service/base/ServiceMediator.ts';
 import type { EngineBridge } from '../service/engine/runEngine.ts';
 import { APP_ORIGIN } from '../shared/address.ts';

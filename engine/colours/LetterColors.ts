@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
+import { readWhenFree } from '../../app/node/filesNow.ts';
 import type { ProfileIssue, Type3RgbFix, Type3RgbOptions } from '../../app/shared/intake/spot2cmykCommand.ts';
-import { readWhenFree } from '../files.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { fromByte, toProcess } from './processColors.ts';
 

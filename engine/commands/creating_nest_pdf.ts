@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path';
+import { readWhenFree } from '../../app/node/filesNow.ts';
 import type { FinishedCut, NestPdf, RegisterMark, WhiteUnder } from '../../app/shared/engineCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
-import { readWhenFree } from '../files.ts';
 import { queuedJob } from '../hotfolder/queuedJobs.ts';
 import { cutNamesOf, rememberCutNames, USUAL_CUT_NAMES, USUAL_KISS_NAME } from '../nesting/cutLineNames.ts';
 import { markSurroundings } from '../nesting/markSurroundings.ts';

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { writeIfFree } from '../files.ts';
+import { writeIfFree } from '../../app/node/filesNow.ts';
 import { chooseSize } from '../intake/coverSize.ts';
 import { drawCoverSheet } from '../intake/drawCoverSheet.ts';
 import { measurePdfs } from '../intake/measurePdfs.ts';

@@ -1,7 +1,7 @@
 import { closeSync, existsSync, openSync, readdirSync, readFileSync, readSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { writeWhole } from '../files.ts';
+import { writeWhole } from '../../app/node/filesNow.ts';
 import { mayBeEmbedded } from './FontFile.ts';
 
 /** One face of a font that is installed on this computer. */

@@ -1,8 +1,8 @@
 import { type Dirent, existsSync, lstatSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { readWhenFree } from '../../app/node/filesNow.ts';
 import { copyNote } from '../../app/shared/copyNote.ts';
 import { SIDECAR_ENDING } from '../../app/shared/jobs.ts';
-import { readWhenFree } from '../files.ts';
 import { hasItsEnd } from '../hasItsEnd.ts';
 import { extensionOf } from './JobFolders.ts';
 

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { extname, join, parse } from 'node:path';
+import { readWhenFree, renameWhenFree } from '../../app/node/filesNow.ts';
 import { type JobTicket, SIDECAR_ENDING, type WatcherJobEvent } from '../../app/shared/jobs.ts';
-import { readWhenFree, renameWhenFree } from '../files.ts';
 import { finishMove, moveFile } from './moveFile.ts';
 import { makeTicket } from './ticket.ts';
 

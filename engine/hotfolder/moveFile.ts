@@ -1,7 +1,7 @@
 import { createReadStream, createWriteStream, existsSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { readWhenFree, renameWhenFree, writeWhole } from '../files.ts';
+import { readWhenFree, renameWhenFree, writeWhole } from '../../app/node/filesNow.ts';
 
 /** Beside a file that came from another drive, as long as its source may still be there. */
 const SOURCE_NOTE = 'source.json';

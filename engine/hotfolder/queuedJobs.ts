@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
+import { readWhenFree } from '../../app/node/filesNow.ts';
 import { isCutFromPdf } from '../../app/shared/jobs.ts';
-import { readWhenFree } from '../files.ts';
 import { readOutline } from '../outline/svg.ts';
 
 /** A job folder of a work folder, with the files that preparing the part makes. */

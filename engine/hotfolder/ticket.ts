@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
+import { readWhenFree, writeWhole } from '../../app/node/filesNow.ts';
 import { type JobTicket, SIDECAR_ENDING, type WebOrder } from '../../app/shared/jobs.ts';
-import { readWhenFree, writeWhole } from '../files.ts';
 
 const ORDER_FIELDS = ['order_code', 'product_type', 'cut_type', 'sheet_cut_line', 'shape', 'nest_unit'] as const;
 

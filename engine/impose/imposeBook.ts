@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { writeWhole } from '../../app/node/filesNow.ts';
 import { messageOf } from '../../app/shared/errors.ts';
 import type {
   ImposeAnswer,
@@ -9,7 +10,6 @@ import type {
   ImposeRequest,
   SizeRequest,
 } from '../../app/shared/impose/imposeCommand.ts';
-import { writeWhole } from '../files.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
 import { BookAnnotations } from './BookAnnotations.ts';

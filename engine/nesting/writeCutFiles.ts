@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { writeWhole } from '../../app/node/filesNow.ts';
 import type { CutWarning, FinishedCut, RegisterMark } from '../../app/shared/engineCommands.ts';
-import { writeWhole } from '../files.ts';
 import { pathData } from '../outline/svg.ts';
 import { type CutLine, comparable, moved } from '../pdf/cutLines.ts';
 import { type CutOrder, cutOrder } from './cutOrder.ts';

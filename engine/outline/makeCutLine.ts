@@ -1,7 +1,7 @@
+import { writeWhole } from '../../app/node/filesNow.ts';
 import type { CutLineSearch, CutLineSource } from '../../app/shared/engineCommands.ts';
 import { signedArea } from '../../app/shared/geometry/path.ts';
 import type { CutLineFault } from '../../app/shared/partFaults.ts';
-import { writeWhole } from '../files.ts';
 import { cutNamesToFind, rememberedCutNames } from '../nesting/cutLineNames.ts';
 import { CutLineFinder } from '../pdf/CutLineFinder.ts';
 import { type Curve, toCurve, toRing } from '../pdf/curves.ts';

@@ -1,4 +1,4 @@
-import { readWhenFree, writeWhole } from '../files.ts';
+import { readWhenFree, writeWhole } from '../../app/node/filesNow.ts';
 import { partOutline } from './partOutline.ts';
 import { readCutLine, writeOutline } from './svg.ts';
 

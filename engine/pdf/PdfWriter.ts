@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { closeSync, openSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { deflateSync } from 'node:zlib';
-import { makeFolder, removeWhenFree, renameWhenFree } from '../files.ts';
+import { makeFolder, removeWhenFree, renameWhenFree } from '../../app/node/filesNow.ts';
 import { type PdfDictionary, type PdfValue, Reference, writeValue } from './values.ts';
 
 /** So much is written at once. */

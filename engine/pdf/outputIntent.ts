@@ -1,4 +1,4 @@
-import { readWhenFree } from '../files.ts';
+import { readWhenFree } from '../../app/node/filesNow.ts';
 import type { PdfWriter } from './PdfWriter.ts';
 import { type PdfDictionary, type Reference, textString } from './values.ts';
 

@@ -1,5 +1,5 @@
+import { writeWhole } from '../../app/node/filesNow.ts';
 import type { EngineCommands } from '../../app/shared/engineCommands.ts';
-import { writeWhole } from '../files.ts';
 import { missingFonts } from './missingFonts.ts';
 import * as mupdf from './mupdf.ts';
 import { withPdf } from './openPdf.ts';

@@ -1,4 +1,4 @@
-import { removeWhenFree, renameWhenFree } from '../files.ts';
+import { removeWhenFree, renameWhenFree } from '../../app/node/filesNow.ts';
 import type { Send } from '../messages.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { type Deflated, ObjectCopier } from '../pdf/ObjectCopier.ts';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import { writeWhole } from '../../app/node/filesNow.ts';
 import { defaultNestOptions } from '../../app/shared/mediator/defaultOptions.ts';
 import type { CutLineOption, KissCutOption } from '../../app/shared/sticker/stickerCommands.ts';
 import { perMM } from '../../app/shared/units.ts';
-import { writeWhole } from '../files.ts';
 import { queuedJob } from '../hotfolder/queuedJobs.ts';
 import { makeOutline } from '../outline/makeOutline.ts';
 import { writeCutLine } from '../outline/svg.ts';

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import sharp, { type CreateRaw, type Sharp } from 'sharp';
-import { writeWhole } from '../files.ts';
+import { writeWhole } from '../../app/node/filesNow.ts';
 
 /** Upright and in sRGB; four bytes a pixel, the last for its opacity. */
 export interface Picture {

@@ -21,6 +21,7 @@ const ROADS = [
   // From a book to its press sheets.
   'app/service/impose',
   // What only Windows does to names, folders and processes.
+  'app/node',
   'app/service/base',
   'app/service/engine',
   'app/shared/intake',

@@ -2,8 +2,8 @@ import { type FSWatcher, watch } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { Database, isBusy } from '../../service/base/Database.ts';
-import { removeWhenFree, replaceFile } from '../../service/base/files.ts';
+import { Database, isBusy } from '../../node/Database.ts';
+import { removeWhenFree, replaceFile } from '../../node/files.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import type { Unsubscribe } from '../index.ts';
 

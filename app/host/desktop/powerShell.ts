@@ -1,4 +1,4 @@
-import { programOfWindows } from '../../service/base/paths.ts';
+import { programOfWindows } from '../../node/paths.ts';
 import type { Programs } from './Programs.ts';
 
 const powerShell = () => programOfWindows('System32/WindowsPowerShell/v1.0/powershell.exe');

@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { join } from 'node:path';
-import { readText, replaceFile } from '../../service/base/files.ts';
+import { readText, replaceFile } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import type { CredentialStore, UserDataProtection } from '../index.ts';

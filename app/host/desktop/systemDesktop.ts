@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { programOfWindows } from '../../service/base/paths.ts';
+import { programOfWindows } from '../../node/paths.ts';
 import { isWebAddress } from '../../shared/address.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Desktop } from '../index.ts';

@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { programOfWindows } from '../../service/base/paths.ts';
-import { applicationDataDir } from '../../service/base/runtime.ts';
+import { programOfWindows } from '../../node/paths.ts';
+import { applicationDataDir } from '../../node/runtime.ts';
 
 /** How a folder is called in the home folder, in the desktop's list and in the registry of Windows. */
 const FOLDERS = {

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { readText, replaceFile } from '../../service/base/files.ts';
+import { readText, replaceFile } from '../../node/files.ts';
 import type { Rectangle } from '../index.ts';
 
 /** Where the main window was and how large. */

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { runtime } from './runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 
 const file = join(runtime().userDataDir, 'nesting-debug.log');
 const lines = () => readFileSync(file, 'utf8').replaceAll(/\[\d{4}-\d\d-\d\dT[\d:.]+Z\] /g, '');

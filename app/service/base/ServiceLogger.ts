@@ -1,6 +1,6 @@
 import { appendFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { runtime } from './runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 
 /**
  * The detailed log of a run, `nesting-debug.log`: emptied once a run, then one synchronous append a line, so that

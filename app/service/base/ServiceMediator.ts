@@ -1,7 +1,7 @@
 import { join } from 'node:path';
+import { runtime } from '../../node/runtime.ts';
 import { BaseMediator } from '../../shared/mediator/BaseMediator.ts';
 import type { HandlersOf, Key, NotificationName, PayloadArgument } from '../../shared/mediator/events.ts';
-import { runtime } from './runtime.ts';
 import type { Service } from './Service.ts';
 
 /** The bus of the main process: one node, which holds all services. */

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
+import { readRecord, writeRecord } from '../../node/recordFile.ts';
+import { runtime } from '../../node/runtime.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import type { Trouble, TroubleKind, TroubleSpot } from '../../shared/troubles.ts';
-import { readRecord, writeRecord } from './recordFile.ts';
-import { runtime } from './runtime.ts';
 import { Service } from './Service.ts';
 
 /** What has happened, and is found by nobody again: it waits on disk for a user who reads it. */

@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { runtime, setRuntime } from '../../node/runtime.ts';
 import { type BuildIdentity, buildTag, getBuildInfo } from './buildInfo.ts';
-import { runtime, setRuntime } from './runtime.ts';
 
 const commit = '0123456789abcdef0123456789abcdef01234567';
 const before = runtime();

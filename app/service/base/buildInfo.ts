@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { runtime } from '../../node/runtime.ts';
 import { config } from '../../shared/mediator/Config.ts';
-import { runtime } from './runtime.ts';
 
 /** Which exact build of a program runs. */
 export interface BuildIdentity {

@@ -1,9 +1,9 @@
 import { closeSync, openSync, readdirSync, readFileSync, rmSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { Database } from '../../node/Database.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
-import { Database } from '../base/Database.ts';
-import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { DBService } from './DBService.ts';
 

@@ -1,8 +1,8 @@
 import { closeSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Database } from '../base/Database.ts';
-import { runtime } from '../base/runtime.ts';
+import type { Database } from '../../node/Database.ts';
+import { runtime } from '../../node/runtime.ts';
 import { Service } from '../base/Service.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { ServiceDatabase } from './ServiceDatabase.ts';

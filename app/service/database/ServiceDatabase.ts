@@ -1,6 +1,6 @@
+import type { Database } from '../../node/Database.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Trouble, TroubleSpot } from '../../shared/troubles.ts';
-import type { Database } from '../base/Database.ts';
 import type { Service } from '../base/Service.ts';
 import { type DatabaseFile, openDatabase } from './openDatabase.ts';
 

@@ -1,9 +1,9 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { Database } from '../../node/Database.ts';
+import { runtime } from '../../node/runtime.ts';
 import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
-import { Database } from '../base/Database.ts';
-import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { SheetDBService } from './SheetDBService.ts';

@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Database } from '../../node/Database.ts';
+import { readTextNow } from '../../node/filesNow.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { SheetJobRow } from '../../shared/jobs.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
 import { copiesByJob, type PackedSheet, SHEET_OUTDATED } from '../../shared/nest/sheetNesting.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import type { Database } from '../base/Database.ts';
-import { readTextNow } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { removeEndedJobs } from '../hotfolder/endedJobs.ts';
 import { noteEnd, readTicket } from '../hotfolder/jobFolders.ts';

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Database } from '../base/Database.ts';
+import type { Database } from '../../node/Database.ts';
 import { noteEnd } from '../hotfolder/jobFolders.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 

@@ -1,5 +1,5 @@
+import type { Database } from '../../node/Database.ts';
 import { messageOf } from '../../shared/errors.ts';
-import type { Database } from '../base/Database.ts';
 import type { ServiceConsole } from '../base/Service.ts';
 
 /** Times are local, as `YYYY-MM-DD HH:MM:SS`; flags are 0 or 1. */

@@ -1,7 +1,7 @@
+import type { Database } from '../../node/Database.ts';
 import type { NestingSheetRow } from '../../shared/channels/index.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import type { OrderFacts, SheetRowsQuestion } from '../../shared/mediator/events.ts';
-import type { Database } from '../base/Database.ts';
 
 /** What registering a job needs; its mark and times are the database's own. */
 export type NewJob = Omit<JobRow, 'verify_status' | 'options_json' | 'output_path' | 'created_at' | 'updated_at'>;

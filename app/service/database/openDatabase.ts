@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { Database, isDamage } from '../base/Database.ts';
-import { runtime } from '../base/runtime.ts';
+import { Database, isDamage } from '../../node/Database.ts';
+import { runtime } from '../../node/runtime.ts';
 import { rescueRows } from './rescueRows.ts';
 
 /** How long a statement waits for another process that writes at this moment. */

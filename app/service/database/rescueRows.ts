@@ -1,4 +1,4 @@
-import { Database, isFull, type Statement } from '../base/Database.ts';
+import { Database, isFull, type Statement } from '../../node/Database.ts';
 
 /** Copies what can still be read of a damaged database into a new one with the same tables; answers how many rows. */
 export function rescueRows(damagedFile: string, db: Database): number {

@@ -1,6 +1,6 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { runtime } from '../base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 
 /** A log file in the user data folder that grows by one dated line a call. */
 export function debugLog(fileName: string): (text: string) => void {

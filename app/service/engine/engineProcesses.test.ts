@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
-import { runtime } from '../base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import {
   endProcessTree,
   hasEnded,

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { programOfWindows } from '../base/paths.ts';
-import { runtime } from '../base/runtime.ts';
+import { programOfWindows } from '../../node/paths.ts';
+import { runtime } from '../../node/runtime.ts';
 import { startTimes } from './startTimes.ts';
 
 /**

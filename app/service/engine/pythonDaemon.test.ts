@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import * as mupdf from 'mupdf';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { makePdf } from '../../../engine/testing/makePdf.ts';
+import { runtime, setRuntime } from '../../node/runtime.ts';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
-import { runtime, setRuntime } from '../base/runtime.ts';
 import {
   type DaemonRequest,
   getDaemon,

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, expect, test } from 'vitest';
 import { makePdf } from '../../../engine/testing/makePdf.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { Config } from '../../shared/mediator/Config.ts';
-import { runtime } from '../base/runtime.ts';
 import { killAllSpawnedProcesses, type SpawnOptions, spawnPython } from './spawnPython.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'one-shot-'));

@@ -1,9 +1,9 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import { runtime } from '../../node/runtime.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import { Config } from '../../shared/mediator/Config.ts';
-import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { PolygonService } from './PolygonService.ts';
 

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { runtime } from '../../node/runtime.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import type { JobRow } from '../../shared/jobs.ts';
-import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { type DaemonRequest, getDaemon, type PythonDaemon, RequestExpired } from '../engine/pythonDaemon.ts';

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
+import { fileExists } from '../../node/files.ts';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
-import { fileExists } from '../base/files.ts';
 import type { Service } from '../base/Service.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { getDaemon, RequestExpired } from '../engine/pythonDaemon.ts';

@@ -1,8 +1,8 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { fileExists, replaceFile } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { isPdfFault } from '../../shared/partFaults.ts';
-import { fileExists, replaceFile } from '../base/files.ts';
 import type { Service } from '../base/Service.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { markOfCutLine } from '../svg/cutLineMarks.ts';

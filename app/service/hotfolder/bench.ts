@@ -2,8 +2,8 @@ import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { makePdf } from '../../../engine/testing/makePdf.ts';
+import { runtime, setRuntime } from '../../node/runtime.ts';
 import type { QueuedPartRow } from '../../shared/jobs.ts';
-import { runtime, setRuntime } from '../base/runtime.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
 import { startHotFolder } from './hotFolderStage.ts';
 

@@ -1,6 +1,6 @@
 import { readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { fileExists } from '../base/files.ts';
+import { fileExists } from '../../node/files.ts';
 import { jobFiles, queuedJobIds } from './jobFolders.ts';
 
 /**

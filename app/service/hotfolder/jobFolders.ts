@@ -1,9 +1,10 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readWhenFree, replaceFile } from '../../node/files.ts';
+import { readTextNow } from '../../node/filesNow.ts';
 import type { JobTicket } from '../../shared/jobs.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
-import { readTextNow, readWhenFree, replaceFile } from '../base/files.ts';
 
 /** The files of one part that waits in a work folder. What lies in `derived` is made from the original. */
 export function jobFiles(workPath: string, jobId: string) {

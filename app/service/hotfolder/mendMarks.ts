@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
+import { fileExists, readText } from '../../node/files.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import { isPdfFault } from '../../shared/partFaults.ts';
-import { fileExists, readText } from '../base/files.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { cutLineSource, type Mark, markOfCutLine, markOfSuccess, takesCutLineFromPdf } from '../svg/cutLineMarks.ts';
 import { jobFiles, queuedJobIds } from './jobFolders.ts';

@@ -1,4 +1,4 @@
-import { fileExists } from '../base/files.ts';
+import { fileExists } from '../../node/files.ts';
 import { jobFiles, queuedJobIds } from './jobFolders.ts';
 import type { Thumbnail } from './ThumbnailVerdicts.ts';
 

@@ -4,9 +4,9 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync,
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makePdf } from '../../../engine/testing/makePdf.ts';
+import { Database } from '../../node/Database.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { JobRow } from '../../shared/jobs.ts';
-import { Database } from '../base/Database.ts';
-import { runtime } from '../base/runtime.ts';
 import { killEngineProcesses } from '../engine/engineProcesses.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { startHotFolderProcess } from './hotFolderStage.ts';

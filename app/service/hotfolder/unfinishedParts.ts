@@ -1,4 +1,4 @@
-import { fileExists } from '../base/files.ts';
+import { fileExists } from '../../node/files.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { cutLayerNames } from '../svg/cutLayers.ts';
 import { takesCutLineFromPdf } from '../svg/cutLineMarks.ts';

@@ -1,8 +1,8 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { Database } from '../base/Database.ts';
-import { runtime } from '../base/runtime.ts';
+import { Database } from '../../node/Database.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { Service } from '../base/Service.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';

@@ -1,5 +1,5 @@
+import { fileExists } from '../../node/files.ts';
 import type { WatcherJobEvent } from '../../shared/jobs.ts';
-import { fileExists } from '../base/files.ts';
 import { jobFiles, queuedJobIds, readTicket } from './jobFolders.ts';
 
 /**

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { sampleProfile } from '../../../engine/testing/sampleProfile.ts';
-import { runtime } from '../base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { parseIccProfile, sha256Hex } from './iccProfile.ts';
 import {
   initIccProfiles,

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
+import { readText, readWhenFree } from '../../node/files.ts';
+import { runtime } from '../../node/runtime.ts';
 import { environment } from '../../shared/environment.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { SettingsKey } from '../../shared/settingsRecords.ts';
-import { readText, readWhenFree } from '../base/files.ts';
-import { runtime } from '../base/runtime.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { isCmykOutput, parseIccProfile, sha256Hex } from './iccProfile.ts';
 import { type IccProfileEntry, loadIccCache, SOURCES } from './profileScan.ts';

@@ -1,8 +1,9 @@
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { isMissing } from '../../node/fileFaults.ts';
+import { readText, readWhenFree, replaceFile } from '../../node/files.ts';
+import { runtime } from '../../node/runtime.ts';
 import { messageOf } from '../../shared/errors.ts';
-import { isMissing, readText, readWhenFree, replaceFile } from '../base/files.ts';
-import { runtime } from '../base/runtime.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { type IccProfile, isCmykOutput, parseIccProfile, sha256Hex } from './iccProfile.ts';
 

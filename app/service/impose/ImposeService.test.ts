@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { runtime } from '../base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { ImposeStage } from './imposeStage.ts';
 
 const { engine } = vi.hoisted(() => ({ engine: { run: async (_request: never): Promise<unknown> => undefined } }));

@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import { readText } from '../../node/files.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { JobAnswer, JobPatch } from '../../shared/channels/impose.ts';
 import type { ImposeOverrides } from '../../shared/impose/enginePreset.ts';
 import { ANNOTS_CHOICES, type ImposeLayout, SIZE_CHOICES } from '../../shared/impose/imposeCommand.ts';
@@ -7,8 +9,6 @@ import { IMPOSE_PRESETS_KEY } from '../../shared/impose/preset.ts';
 import { needsChoice } from '../../shared/impose/warnings.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
-import { readText } from '../base/files.ts';
-import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { AutoLink } from './auto/AutoLink.ts';
 import { codeOf } from './errorCode.ts';

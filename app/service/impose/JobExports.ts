@@ -1,12 +1,12 @@
+import { isWithinReach } from '../../node/askFolder.ts';
+import { checkCopyDest, createCopyDest } from '../../node/copyDestination.ts';
+import { copyOver } from '../../node/deliverFile.ts';
 import type { ExportAnswer, ExportFailure } from '../../shared/channels/impose.ts';
 import type { ExportMode, ImposeJob } from '../../shared/impose/imposeJobs.ts';
 import { copyName, outputFileName } from '../../shared/impose/outputNames.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
 import { needsChoice } from '../../shared/impose/warnings.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import { isWithinReach } from '../base/askFolder.ts';
-import { checkCopyDest, createCopyDest } from '../base/copyDestination.ts';
-import { copyOver } from '../base/deliverFile.ts';
 import { deliverCopy } from '../intake/delivery/deliverCopy.ts';
 import { codeOf } from './errorCode.ts';
 import type { ImposeService } from './ImposeService.ts';

@@ -1,5 +1,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isWithinReach } from '../../node/askFolder.ts';
+import { fileExists, renameWhenFree } from '../../node/files.ts';
 import { presetSizeMismatch } from '../../shared/impose/bookSizes.ts';
 import { effectiveCreep } from '../../shared/impose/creep.ts';
 import { toEnginePreset } from '../../shared/impose/enginePreset.ts';
@@ -14,8 +16,6 @@ import type { ImposeJob, ImposeJobResult } from '../../shared/impose/imposeJobs.
 import { withoutPdf } from '../../shared/impose/outputNames.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
 import { needsAck } from '../../shared/impose/warnings.ts';
-import { isWithinReach } from '../base/askFolder.ts';
-import { fileExists, renameWhenFree } from '../base/files.ts';
 import { codeOf } from './errorCode.ts';
 import type { ImposeService } from './ImposeService.ts';
 import { type ImposeRun, imposeFont, runImpose } from './runImpose.ts';

@@ -1,13 +1,13 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { replaceFile } from '../../node/files.ts';
+import { readRecord } from '../../node/recordFile.ts';
 import { IMPOSE_SOURCES, type ImposeJob, type ImposeJobSummary } from '../../shared/impose/imposeJobs.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
 import { needsChoice, warningLevel } from '../../shared/impose/warnings.ts';
 import { oneOf } from '../../shared/oneOf.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import { replaceFile } from '../base/files.ts';
-import { readRecord } from '../base/recordFile.ts';
 import type { ServiceConsole } from '../base/Service.ts';
 
 const MAX_JOBS = 50;

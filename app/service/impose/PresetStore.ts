@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { defaultOutputFolder } from '../../node/defaultFolders.ts';
 import type { SavedPreset } from '../../shared/channels/impose.ts';
 import { getCurrentLanguage } from '../../shared/i18n/i18n.ts';
 import {
@@ -12,7 +13,6 @@ import {
 import { type PresetError, validatePreset } from '../../shared/impose/presetErrors.ts';
 import { readRecord } from '../../shared/impose/readValues.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import { defaultOutputFolder } from '../base/defaultFolders.ts';
 import type { Service } from '../base/Service.ts';
 import { loadRecord, settingsService } from './settingsRecords.ts';
 

@@ -1,11 +1,11 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isWithinReach } from '../../node/askFolder.ts';
+import { fileExists, readText } from '../../node/files.ts';
 import { presetSizeMismatch } from '../../shared/impose/bookSizes.ts';
 import { toEnginePreset } from '../../shared/impose/enginePreset.ts';
 import type { ImposePreviewResult } from '../../shared/impose/imposeJobs.ts';
 import type { ImposePreset } from '../../shared/impose/preset.ts';
-import { isWithinReach } from '../base/askFolder.ts';
-import { fileExists, readText } from '../base/files.ts';
 import type { ServiceConsole } from '../base/Service.ts';
 import type { PresetStore } from './PresetStore.ts';
 import { imposeFont, runImpose } from './runImpose.ts';

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { runtime, setRuntime } from '../../node/runtime.ts';
 import type { ImposeAnswer, ImposeRequest } from '../../shared/impose/imposeCommand.ts';
 import type { ImposeJob, ImposeJobSummary, ImposeStatus } from '../../shared/impose/imposeJobs.ts';
-import { runtime, setRuntime } from '../base/runtime.ts';
 import { ServiceMediator, serviceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { SettingsService } from '../settings/SettingsService.ts';

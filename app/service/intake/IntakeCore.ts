@@ -1,11 +1,11 @@
 import { join, resolve } from 'node:path';
+import { runtime } from '../../node/runtime.ts';
 import { isDirectIntake } from '../../shared/intake/directIntake.ts';
 import type { IntakeJobKind } from '../../shared/intake/intakeJobs.ts';
 import type { IntakeFileRef } from '../../shared/intake/receivedFile.ts';
 import { KeyedQueue, SerialQueue } from '../../shared/serial.ts';
 import { type CustomerIntakeSettings, customerIntakeFields } from '../../shared/settings/customerIntake.ts';
 import { valuesOf } from '../../shared/settings/fields.ts';
-import { runtime } from '../base/runtime.ts';
 import type { ServiceConsole, ServiceContext } from '../base/Service.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';

@@ -1,8 +1,8 @@
 import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { ACCESS_TIMEOUT_MS } from '../../node/askFolder.ts';
 import { intakeFolderRef } from '../../shared/intake/orderInfo.ts';
-import { ACCESS_TIMEOUT_MS } from '../base/askFolder.ts';
 import { IntakeCore } from './IntakeCore.ts';
 import { intakeStage } from './intakeStage.ts';
 import { LeftFiles } from './LeftFiles.ts';

@@ -1,9 +1,9 @@
 import { rename } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { isFolderWithinReach } from '../../node/askFolder.ts';
+import { fileExists } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import { isFolderWithinReach } from '../base/askFolder.ts';
-import { fileExists } from '../base/files.ts';
 import type { UnpackedArchive } from './archives/openArchive.ts';
 import type { IntakeCore } from './IntakeCore.ts';
 import { findInspectRecord } from './records/inspectRecord.ts';

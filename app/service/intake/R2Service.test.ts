@@ -1,9 +1,9 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { runtime } from '../../node/runtime.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import { WebServiceStandIn } from '../../testing/WebServiceStandIn.ts';
-import { runtime } from '../base/runtime.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { intakeStage } from './intakeStage.ts';
 import { R2Service } from './R2Service.ts';

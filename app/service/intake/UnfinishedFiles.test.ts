@@ -1,7 +1,7 @@
 import { appendFileSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { runtime } from '../base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { ReceivedFile } from './steps.ts';
 import { UnfinishedFiles } from './UnfinishedFiles.ts';
 

@@ -1,10 +1,10 @@
 import { appendFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readText, replaceFile } from '../../node/files.ts';
+import { runtime } from '../../node/runtime.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { IntakeFileRef } from '../../shared/intake/receivedFile.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import { readText, replaceFile } from '../base/files.ts';
-import { runtime } from '../base/runtime.ts';
 import type { ServiceConsole } from '../base/Service.ts';
 import type { UnpackedArchive } from './archives/openArchive.ts';
 import { storedKey } from './jobs/resultRecord.ts';

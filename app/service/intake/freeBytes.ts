@@ -1,6 +1,6 @@
 import { statfs } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import { fileExists } from '../base/files.ts';
+import { fileExists } from '../../node/files.ts';
 
 const MOST_PARENTS = 63;
 

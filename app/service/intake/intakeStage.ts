@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { runtime } from '../../node/runtime.ts';
 import type { IntakeEvents } from '../../shared/mediator/events/intake.ts';
-import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { SettingsService } from '../settings/SettingsService.ts';

@@ -1,4 +1,4 @@
-import { runtime } from '../base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 
 /** What the PDFs that intake makes name as their producer. */
 export function qkProducer(): string {

@@ -7,10 +7,10 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { koreanPdf } from '../../../engine/testing/koreanPdf.ts';
 import { makeZip } from '../../../engine/testing/makeZip.ts';
 import { SmallPdf } from '../../../engine/testing/SmallPdf.ts';
+import { runtime } from '../../node/runtime.ts';
 import { utcStamp } from '../../shared/intake/localTime.ts';
 import { intakeRow } from '../../shared/intake/orderRow.ts';
 import { WebServiceStandIn } from '../../testing/WebServiceStandIn.ts';
-import { runtime } from '../base/runtime.ts';
 import { askIntakeProcess, startIntakeProcess } from './intakeProcess.ts';
 import { INSPECT_REPORT_NAME } from './report/inspectReport.ts';
 

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { runtime } from '../../node/runtime.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { IdentityRecord, PeerMessage, Responds } from '../../shared/mediator/events.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
-import { runtime } from '../base/runtime.ts';
 import { Service } from '../base/Service.ts';
 import { postRecord } from '../intake/webRequest.ts';
 import { authLog, shortId } from './authLog.ts';

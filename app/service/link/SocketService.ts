@@ -1,11 +1,11 @@
 import { hostname } from 'node:os';
 import { io, type Socket } from 'socket.io-client';
+import { runtime } from '../../node/runtime.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { IdentityRecord, PeerMessage, Responds } from '../../shared/mediator/events.ts';
 import messageTypes from '../../shared/message_types.json' with { type: 'json' };
 import { getBuildInfo } from '../base/buildInfo.ts';
-import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { authLog, shortId } from './authLog.ts';
 import { abandonAttempt, hangUp, messageFrom } from './peer.ts';

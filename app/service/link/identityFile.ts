@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { readText, renameWhenFree, replaceFile } from '../../node/files.ts';
 import type { IdentityRecord } from '../../shared/mediator/events.ts';
-import { readText, renameWhenFree, replaceFile } from '../base/files.ts';
 
 /**
  * The identity that this computer has already; null when there is none. The web service knows the shop by it, so a

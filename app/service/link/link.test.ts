@@ -10,10 +10,10 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { runtime, setRuntime } from '../../node/runtime.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { NotificationName } from '../../shared/mediator/events.ts';
 import { WebServiceStandIn } from '../../testing/WebServiceStandIn.ts';
-import { runtime, setRuntime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { QKIdentityService } from './QKIdentityService.ts';
 import { SocketService } from './SocketService.ts';

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { Database } from '../../node/Database.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
-import { Database } from '../base/Database.ts';
-import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { DBService } from '../database/DBService.ts';
 import { workFolderPath } from '../settings/workFolders.ts';

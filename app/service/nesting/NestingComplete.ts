@@ -1,14 +1,14 @@
 import { readdir, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { ACCESS_TIMEOUT_MS } from '../../node/askFolder.ts';
+import { readText, replaceFile } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { translateFailReason } from '../../shared/failReasons.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { Answer, NestedPartCount, Responds } from '../../shared/mediator/events.ts';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
-import { ACCESS_TIMEOUT_MS } from '../base/askFolder.ts';
-import { readText, replaceFile } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { workFolderPath } from '../settings/workFolders.ts';

@@ -1,13 +1,13 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { copyBeside, findCopy } from '../../node/deliverFile.ts';
+import { fileExists } from '../../node/files.ts';
 import type { SheetPdfOrder } from '../../shared/channels/index.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import type { PackedSheet } from '../../shared/nest/sheetNesting.ts';
 import { SerialQueue } from '../../shared/serial.ts';
-import { copyBeside, findCopy } from '../base/deliverFile.ts';
-import { fileExists } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';

@@ -1,7 +1,7 @@
+import { ACCESS_TIMEOUT_MS } from '../../node/askFolder.ts';
 import type { NestedPartCount } from '../../shared/mediator/events.ts';
 import type { GroupedItems } from '../../shared/nest/groupedItems.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
-import { ACCESS_TIMEOUT_MS } from '../base/askFolder.ts';
 
 type Parts = Promise<readonly NestedPartCount[]>;
 

@@ -1,5 +1,5 @@
+import { readWhenFree } from '../../node/files.ts';
 import type { NestedPartCount } from '../../shared/mediator/events.ts';
-import { readWhenFree } from '../base/files.ts';
 import { jobFiles, readTicket } from '../hotfolder/jobFolders.ts';
 
 /** The copies of each part on a sheet, in the order in which its drawing names them. */

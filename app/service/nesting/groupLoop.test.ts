@@ -1,10 +1,10 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
+import { runtime } from '../../node/runtime.ts';
 import { type BinPolygon, getPolygonBounds, type Polygon } from '../../shared/geometry/polygon.ts';
 import { defaultNestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
-import { runtime } from '../base/runtime.ts';
 import { GroupLoop } from './groupLoop.ts';
 import { nestConfigOf } from './jobSettings.ts';
 import { NestingJob } from './NestingJob.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
+import { fileExists, readWhenFree } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
-import { fileExists, readWhenFree } from '../base/files.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 
 /** The outline that part preparation made of the part's cut line. */

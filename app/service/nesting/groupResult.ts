@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { replaceFile } from '../../node/files.ts';
 import type { BinPolygon } from '../../shared/geometry/polygon.ts';
-import { replaceFile } from '../base/files.ts';
 import { drawPlacement } from '../svg/placementSvg.ts';
 import type { NestingJob } from './NestingJob.ts';
 import type { GroupPlacement, GroupResult } from './records.ts';

@@ -1,6 +1,6 @@
+import { inThread, type Thread } from '../../node/inThread.ts';
+import { workerScript } from '../../node/runtime.ts';
 import type { RotationTrial } from '../../shared/mediator/events.ts';
-import { inThread, type Thread } from '../base/inThread.ts';
-import { workerScript } from '../base/runtime.ts';
 import type { JobListener } from './groupLoop.ts';
 import type { JobOrder } from './NestingJob.ts';
 import type { PlacedSheet } from './placeSheet.ts';

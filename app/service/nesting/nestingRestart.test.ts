@@ -4,8 +4,8 @@ import { copyFileSync, existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it, vi } from 'vitest';
 import { makePdf } from '../../../engine/testing/makePdf.ts';
-import { Database } from '../base/Database.ts';
-import { runtime } from '../base/runtime.ts';
+import { Database } from '../../node/Database.ts';
+import { runtime } from '../../node/runtime.ts';
 import { killEngineProcesses } from '../engine/engineProcesses.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 

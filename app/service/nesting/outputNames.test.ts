@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { runtime } from '../base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { claimOutputFolder, nextSequence, outputPdfNames, resolveOutputTarget } from './outputNames.ts';
 
 const now = new Date(2026, 1, 12, 23, 59);

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { fileExists, readFolder } from '../../node/files.ts';
 import type { OutputHint } from '../../shared/nest/nestingResult.ts';
-import { fileExists, readFolder } from '../base/files.ts';
 import { optionsOfProduct } from '../settings/optionsOfProduct.ts';
 
 /** Every confirmed sheet gets a numbered folder of its own: `<output>/2026/02/12/003/k_260212_003.pdf`. */

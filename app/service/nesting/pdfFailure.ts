@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { readText, replaceFile } from '../../node/files.ts';
 import type { GroupedItems } from '../../shared/nest/groupedItems.ts';
-import { readText, replaceFile } from '../base/files.ts';
 
 /**
  * Why a sheet has no PDF. It lies in the job's folder until somebody accepts the sheet all the same: one broken part

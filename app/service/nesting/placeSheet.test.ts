@@ -1,9 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
+import { runtime } from '../../node/runtime.ts';
 import { defaultNestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { groupItems, type NestItem } from '../../shared/nest/groupedItems.ts';
-import { runtime } from '../base/runtime.ts';
 import { units } from '../grid/sampleSheets.ts';
 import { groupPlacers } from '../groupflow/groupPlacers.ts';
 import { flattenedSvgPath } from './groupOrder.ts';

@@ -1,8 +1,8 @@
+import { readWhenFree } from '../../node/files.ts';
 import { polygonArea } from '../../shared/geometry/polygon.ts';
 import type { RotationTrial } from '../../shared/mediator/events.ts';
 import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
 import type { LeftOverPart } from '../../shared/nest/nestingResult.ts';
-import { readWhenFree } from '../base/files.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { readOutline } from '../groupflow/partOutlines.ts';
 import { makeFuller } from '../packing/fullerSheet.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { runtime } from '../base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { flattenedSvgPath } from './groupOrder.ts';
 import type { GroupResult } from './records.ts';
 import { calculateOffsets, parseFlattenedSvgMeta } from './rotationOffsets.ts';

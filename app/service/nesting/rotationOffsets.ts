@@ -1,8 +1,8 @@
+import { readWhenFree } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { getPolygonBounds, type Polygon, rotatePolygon, translatePolygon } from '../../shared/geometry/polygon.ts';
 import type { GroupedItems, NestItem } from '../../shared/nest/groupedItems.ts';
 import type { OffsetEntry } from '../../shared/nest/nestingResult.ts';
-import { readWhenFree } from '../base/files.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { flattenedSvgPath } from './groupOrder.ts';
 import type { GroupResult } from './records.ts';

@@ -1,3 +1,5 @@
+import { inThread } from '../../node/inThread.ts';
+import { workerScript } from '../../node/runtime.ts';
 import { messageOf } from '../../shared/errors.ts';
 import {
   type BinPolygon,
@@ -9,8 +11,6 @@ import {
 } from '../../shared/geometry/polygon.ts';
 import type { RotationTrial, RotationTrialResult } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
-import { inThread } from '../base/inThread.ts';
-import { workerScript } from '../base/runtime.ts';
 import type { NfpCache } from '../placement/nfpCache.ts';
 import type { TrialMessage, TrialRequest } from '../placement/PlacementWorker.worker.ts';
 import type { PlacementPath, PlacementResult } from '../placement/records.ts';

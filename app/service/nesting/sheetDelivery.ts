@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { copyFile, open, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { fileExists, renameWhenFree } from '../../node/files.ts';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
-import { fileExists, renameWhenFree } from '../base/files.ts';
 import { PRODUCTION_PDF_NAME } from '../sticker/stickerProduction.ts';
 import { FailureToTell } from './FailureToTell.ts';
 import { isSticker } from './jobSettings.ts';

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { askFolder } from '../../node/askFolder.ts';
+import { readText, replaceFile } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import type { GroupedItems } from '../../shared/nest/groupedItems.ts';
 import type { OffsetEntry, QkOutput } from '../../shared/nest/nestingResult.ts';
-import { askFolder } from '../base/askFolder.ts';
-import { readText, replaceFile } from '../base/files.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { PRODUCTION_PDF_NAME } from '../sticker/stickerProduction.ts';
 import { FailureToTell } from './FailureToTell.ts';

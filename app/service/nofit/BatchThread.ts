@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads';
-import { workerScript } from '../base/runtime.ts';
+import { workerScript } from '../../node/runtime.ts';
 import type { BatchMessage, BatchRequest } from './messages.ts';
 
 type BatchResult = Extract<BatchMessage, { success: true }>;

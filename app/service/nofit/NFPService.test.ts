@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { workerScript } from '../../node/runtime.ts';
 import { getPolygonBounds, type Polygon } from '../../shared/geometry/polygon.ts';
-import { workerScript } from '../base/runtime.ts';
 import { serviceMediator } from '../base/ServiceMediator.ts';
 import { NFPService } from './NFPService.ts';
 

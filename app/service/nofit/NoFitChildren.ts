@@ -1,5 +1,5 @@
 import { type ChildProcess, fork } from 'node:child_process';
-import { workerScript } from '../base/runtime.ts';
+import { workerScript } from '../../node/runtime.ts';
 
 /**
  * The no-fit child processes of one batch thread. A process takes a batch at a time, and stays for the next: starting

@@ -1,8 +1,8 @@
 import type { GridAnswer, GridRequest } from '../../lib/node-nofit/index.ts';
+import { inThread } from '../../node/inThread.ts';
+import { workerScript } from '../../node/runtime.ts';
 import type { NfpPair, NoFit } from '../../shared/geometry/nofit.ts';
 import { isPolygonRecord, type PolygonWithChildren } from '../../shared/geometry/polygon.ts';
-import { inThread } from '../base/inThread.ts';
-import { workerScript } from '../base/runtime.ts';
 import type { PairsMessage } from './NFPWorker.worker.ts';
 
 /** Work of the no-fit module in threads of its own, without child processes. */

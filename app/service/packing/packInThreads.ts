@@ -2,8 +2,8 @@ import { cpus } from 'node:os';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import { type PackedCopy, type PackingRequest, SharedSheet } from '../../lib/node-nofit/index.ts';
+import { workerScript } from '../../node/runtime.ts';
 import { messageOf } from '../../shared/errors.ts';
-import { workerScript } from '../base/runtime.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import type { SearchOrder } from './Packing.worker.ts';
 

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import { afterEach, expect, test } from 'vitest';
-import { workerScript } from '../base/runtime.ts';
+import { workerScript } from '../../node/runtime.ts';
 import { nfpKey } from './nfpCache.ts';
 import { PlacementFront } from './PlacementFront.ts';
 import type { TrialMessage, TrialRequest } from './PlacementWorker.worker.ts';

@@ -1,6 +1,6 @@
+import { inTurns } from '../../node/inTurns.ts';
 import { type BinPolygon, getPolygonBounds, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
 import { config } from '../../shared/mediator/Config.ts';
-import { inTurns } from '../base/inTurns.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { PlacementBase, type PlacementConfig } from '../placement/PlacementBase.ts';
 import type { OutlinedPlacement, PlacementPath, PlacementResult } from '../placement/records.ts';

@@ -1,13 +1,13 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { makeFolder, readText, renameWhenFree, replaceFile } from '../../node/files.ts';
+import { runtime } from '../../node/runtime.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
 import type { HotFolderSetting, SettingsKey, SettingsRecords } from '../../shared/settingsRecords.ts';
-import { makeFolder, readText, renameWhenFree, replaceFile } from '../base/files.ts';
-import { runtime } from '../base/runtime.ts';
 import { Service, type ServiceContext } from '../base/Service.ts';
 import { type NestingKey, productOptions, useProductOptions } from './nestingOptions.ts';
 import {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { runtime } from '../base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 
 /** The settings key of each hot-folder kind, and the kind's folder in the user data folder. */
 export const workFolders = {

@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { runtime } from '../../node/runtime.ts';
 import type { JobRow, QueuedList, SheetJobRow } from '../../shared/jobs.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
-import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import type { SheetDBService } from '../database/SheetDBService.ts';

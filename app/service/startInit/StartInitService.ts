@@ -1,7 +1,7 @@
+import { fileExists } from '../../node/files.ts';
 import type { QueuedPartRow } from '../../shared/jobs.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
-import { fileExists } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { queuedJobIds } from '../hotfolder/jobFolders.ts';

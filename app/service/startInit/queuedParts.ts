@@ -1,8 +1,8 @@
 import { existsSync, statSync } from 'node:fs';
+import { readTextNow } from '../../node/filesNow.ts';
+import { inTurns } from '../../node/inTurns.ts';
 import type { JobRow, QueuedPartRow } from '../../shared/jobs.ts';
 import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
-import { readTextNow } from '../base/files.ts';
-import { inTurns } from '../base/inTurns.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';
 import { type WorkFolder, workFolderPath } from '../settings/workFolders.ts';

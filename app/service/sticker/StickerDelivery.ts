@@ -1,8 +1,8 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join, parse } from 'node:path';
+import { copyBeside, findCopy } from '../../node/deliverFile.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { JobTicket } from '../../shared/jobs.ts';
-import { copyBeside, findCopy } from '../base/deliverFile.ts';
 import type { Service } from '../base/Service.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { amendTicket, jobFiles, readTicket } from '../hotfolder/jobFolders.ts';

@@ -1,9 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { runtime } from '../../node/runtime.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import type { JobRow, JobTicket } from '../../shared/jobs.ts';
-import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
+import { inTurns } from '../../node/inTurns.ts';
 import type { JobRow, JobTicket } from '../../shared/jobs.ts';
-import { inTurns } from '../base/inTurns.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';
 

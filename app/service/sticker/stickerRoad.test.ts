@@ -4,9 +4,9 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Database } from '../../node/Database.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { JobRow } from '../../shared/jobs.ts';
-import { Database } from '../base/Database.ts';
-import { runtime } from '../base/runtime.ts';
 import { killEngineProcesses } from '../engine/engineProcesses.ts';
 import { startHotFolder, startHotFolderProcess } from '../hotfolder/hotFolderStage.ts';
 import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';

@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
+import { fileExists } from '../../node/files.ts';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import { KeyedQueue } from '../../shared/serial.ts';
-import { fileExists } from '../base/files.ts';
 import type { ServiceContext } from '../base/Service.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { EngineEnded, withSecondTry } from '../engine/EngineEnded.ts';

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { runtime } from '../../node/runtime.ts';
 import type { JobRow } from '../../shared/jobs.ts';
 import type { NestingStatus } from '../../shared/mediator/events.ts';
-import { runtime } from '../base/runtime.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import type { SpawnOptions } from '../engine/spawnPython.ts';

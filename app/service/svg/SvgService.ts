@@ -1,9 +1,9 @@
+import { readWhenFree } from '../../node/files.ts';
 import type { EngineMessage } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Point, Polygon } from '../../shared/geometry/polygon.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type { Payload, Responds } from '../../shared/mediator/events.ts';
-import { readWhenFree } from '../base/files.ts';
 import { Service } from '../base/Service.ts';
 import { withSecondTry } from '../engine/EngineEnded.ts';
 import { runEngineForEach } from '../engine/runEngine.ts';

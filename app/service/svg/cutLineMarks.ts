@@ -1,6 +1,6 @@
+import { fileExists, readWhenFree } from '../../node/files.ts';
 import type { CutLineSource } from '../../shared/engineCommands.ts';
 import { isCutFromPdf, type JobRow } from '../../shared/jobs.ts';
-import { fileExists, readWhenFree } from '../base/files.ts';
 import { jobFiles, readTicket } from '../hotfolder/jobFolders.ts';
 
 type StoredMark = Pick<JobRow, 'verify_status' | 'options_json'>;

@@ -1,5 +1,5 @@
+import { fileExists, readText, removeWhenFree } from '../../node/files.ts';
 import { DEFAULT_KISS_CUT_NAME } from '../../shared/sticker/stickerCutNames.ts';
-import { fileExists, readText, removeWhenFree } from '../base/files.ts';
 import { jobFiles, queuedJobIds } from '../hotfolder/jobFolders.ts';
 import type { CutLayerNames } from './cutLayers.ts';
 import { takesCutLineFromPdf } from './cutLineMarks.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { DBService } from '../../service/database/DBService.ts';
 import { SheetDBService } from '../../service/database/SheetDBService.ts';
 import { createMemoryShell } from '../memoryShell.ts';

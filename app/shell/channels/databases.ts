@@ -1,5 +1,5 @@
 import { dirname, normalize } from 'node:path';
-import { fileExists, isFolder } from '../../service/base/files.ts';
+import { fileExists, isFolder } from '../../node/files.ts';
 import type { DatabaseChannels, NestingSheetRecord, NestingSheetRow } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { Answers } from '../ChannelDesk.ts';

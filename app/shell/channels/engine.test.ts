@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { EngineBridge } from '../../service/engine/runEngine.ts';
 import { SettingsService } from '../../service/settings/SettingsService.ts';
 import type { EngineMessage } from '../../shared/engineCommands.ts';

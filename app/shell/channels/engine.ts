@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { fileExists } from '../../service/base/files.ts';
+import { fileExists } from '../../node/files.ts';
 import { runEngine } from '../../service/engine/runEngine.ts';
 import { amendTicket, readTicket } from '../../service/hotfolder/jobFolders.ts';
 import type { EngineChannels } from '../../shared/channels/engine.ts';

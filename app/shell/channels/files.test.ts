@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { FacilityUnavailable } from '../../host/index.ts';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import { fileAnswers, suggestedName } from './files.ts';
 

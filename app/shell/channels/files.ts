@@ -1,8 +1,8 @@
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { FacilityUnavailable } from '../../host/index.ts';
-import { copyOver } from '../../service/base/deliverFile.ts';
-import { fileExists, makeFolder, readFolder, readWhenFree, replaceFile } from '../../service/base/files.ts';
+import { copyOver } from '../../node/deliverFile.ts';
+import { fileExists, makeFolder, readFolder, readWhenFree, replaceFile } from '../../node/files.ts';
 import type { DirectoryEntry, FileChannels } from '../../shared/channels/index.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { pathOf } from '../../shared/pathArgument.ts';

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
 import { SettingsService } from '../../service/settings/SettingsService.ts';
 import type { WatcherJobEvent } from '../../shared/jobs.ts';

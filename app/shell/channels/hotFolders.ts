@@ -1,8 +1,8 @@
 import { randomInt } from 'node:crypto';
 import { stat, writeFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
-import { copyBeside } from '../../service/base/deliverFile.ts';
-import { makeFolder } from '../../service/base/files.ts';
+import { copyBeside } from '../../node/deliverFile.ts';
+import { makeFolder } from '../../node/files.ts';
 import type { HotFolderService } from '../../service/hotfolder/HotFolderService.ts';
 import { workFolderPath, workFolders } from '../../service/settings/workFolders.ts';
 import type { DroppedFile, HotFolderChannels, HotFolderProduct, WatcherOutcome } from '../../shared/channels/index.ts';

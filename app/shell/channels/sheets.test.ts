@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { EngineBridge } from '../../service/engine/runEngine.ts';
 import type { EngineMessage } from '../../shared/engineCommands.ts';
 import { createMemoryShell } from '../memoryShell.ts';

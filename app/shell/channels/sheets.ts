@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { copyBeside } from '../../service/base/deliverFile.ts';
-import { makeFolder, removeWhenFree } from '../../service/base/files.ts';
+import { copyBeside } from '../../node/deliverFile.ts';
+import { makeFolder, removeWhenFree } from '../../node/files.ts';
 import { runEngine } from '../../service/engine/runEngine.ts';
 import { nextSheetNames, sheetPdfCommand } from '../../service/nesting/SheetProduction.ts';
 import { nestBoxes } from '../../service/placement/nestBoxes.ts';

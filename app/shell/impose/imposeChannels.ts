@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { checkCopyDest, createCopyDest } from '../../service/base/copyDestination.ts';
+import { checkCopyDest, createCopyDest } from '../../node/copyDestination.ts';
 import type { ImposeService } from '../../service/impose/ImposeService.ts';
 import { type ImposeChannels, MOST_FILES_ADDED } from '../../shared/channels/impose.ts';
 import type { Answers } from '../ChannelDesk.ts';

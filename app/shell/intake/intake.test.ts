@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MemoryPage } from '../../host/memory/pages.ts';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { CustomerIntake } from '../../service/intake/CustomerIntake.ts';
 import type { DirectBatchRow } from '../../shared/intake/directIntake.ts';
 import { createMemoryShell } from '../memoryShell.ts';

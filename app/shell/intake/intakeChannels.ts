@@ -1,5 +1,5 @@
-import { checkCopyDest, createCopyDest } from '../../service/base/copyDestination.ts';
-import { defaultOutputFolder } from '../../service/base/defaultFolders.ts';
+import { checkCopyDest, createCopyDest } from '../../node/copyDestination.ts';
+import { defaultOutputFolder } from '../../node/defaultFolders.ts';
 import type { CopyDestStatus, IntakeChannels } from '../../shared/channels/index.ts';
 import { sanitizeIntakeRow } from '../../shared/intake/orderRow.ts';
 import type { Answers } from '../ChannelDesk.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { LoginSession } from './LoginSession.ts';
 
 const session = { companyId: '', qkId: null, user: { name: 'Print shop' }, savedAt: 1 };

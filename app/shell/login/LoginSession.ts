@@ -1,5 +1,6 @@
 import { rm, writeFile } from 'node:fs/promises';
-import { readTextNow, replaceFile } from '../../service/base/files.ts';
+import { replaceFile } from '../../node/files.ts';
+import { readTextNow } from '../../node/filesNow.ts';
 import { authLog } from '../../service/link/authLog.ts';
 import type { UserRecord } from '../../shared/channels/index.ts';
 import { isLoggedInUser } from '../../shared/intake/directIntake.ts';

@@ -4,7 +4,7 @@ import { chmod, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
-import { renameWhenFree, replaceFile } from '../../service/base/files.ts';
+import { renameWhenFree, replaceFile } from '../../node/files.ts';
 import { StallGuard } from '../../service/base/StallGuard.ts';
 import { parseBlockMap, planStretches, readBlockMap, type Stretch } from './blockMap.ts';
 import type { ReleaseFile } from './feed.ts';

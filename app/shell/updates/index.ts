@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { ApplicationLife } from '../../host/index.ts';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { ServiceContext } from '../../service/base/Service.ts';
 import { startInstaller } from './installer.ts';
 import { UpdateClient } from './UpdateClient.ts';

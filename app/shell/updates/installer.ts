@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import type { InstallerOptions } from './UpdateClient.ts';
 
 /**

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Cookie } from '../../host/index.ts';
 import { MemoryHost } from '../../host/memory/MemoryHost.ts';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { AdminCookies } from './AdminCookies.ts';
 
 const inAnHour = Math.round(Date.now() / 1000) + 3600;

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import type { Cookie, Host, HostSession, Unsubscribe } from '../../host/index.ts';
-import { readWhenFree, replaceFile } from '../../service/base/files.ts';
+import { readWhenFree, replaceFile } from '../../node/files.ts';
 import { SerialQueue } from '../../shared/serial.ts';
 import { webService } from '../../shared/webService.ts';
 import { ADMIN_PARTITION } from './adminPartition.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Cookie } from '../../host/index.ts';
 import type { MemoryPage } from '../../host/memory/pages.ts';
-import { runtime } from '../../service/base/runtime.ts';
+import { runtime } from '../../node/runtime.ts';
 import { createMemoryShell } from '../memoryShell.ts';
 import { createViews } from './index.ts';
 import { PodAdminService } from './PodAdminService.ts';

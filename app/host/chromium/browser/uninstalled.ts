@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile } from '../../../service/base/files.ts';
+import { replaceFile } from '../../../node/files.ts';
 
 /**
  * To the browser the shell page is an installed app, and the window's own menu offers to uninstall it. At its next

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
-import { readText, replaceFile } from '../../../service/base/files.ts';
+import { readText, replaceFile } from '../../../node/files.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import { answerWithin } from '../../../shared/timeLimit.ts';
 import type { Unsubscribe } from '../../index.ts';

@@ -1,14 +1,14 @@
 import { readdir, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { askFolder, isFolderWithinReach } from '../../../node/askFolder.ts';
+import { checkCopyDest } from '../../../node/copyDestination.ts';
+import { readFolder } from '../../../node/files.ts';
 import { AUTO_KINDS } from '../../../shared/impose/autoLink.ts';
 import { type AutoSettings, IMPOSE_AUTO_KEY, normalizeAutoSettings } from '../../../shared/impose/autoRules.ts';
 import type { ImposeAutoState } from '../../../shared/impose/imposeJobs.ts';
 import { customerIntakeFields } from '../../../shared/settings/customerIntake.ts';
 import { valuesOf } from '../../../shared/settings/fields.ts';
 import type { Trouble } from '../../../shared/troubles.ts';
-import { askFolder, isFolderWithinReach } from '../../base/askFolder.ts';
-import { checkCopyDest } from '../../base/copyDestination.ts';
-import { readFolder } from '../../base/files.ts';
 import { codeOf } from '../errorCode.ts';
 import type { ImposeService } from '../ImposeService.ts';
 import { loadRecord, settingsService } from '../settingsRecords.ts';

@@ -10,9 +10,9 @@ import {
 } from 'node:fs';
 import { basename, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { runtime } from '../../../node/runtime.ts';
 import { localDay } from '../../../shared/impose/autoRules.ts';
 import type { ImposeJob } from '../../../shared/impose/imposeJobs.ts';
-import { runtime } from '../../base/runtime.ts';
 import { diesWithin } from '../../nesting/lifeSpan.ts';
 import { ImposeStage } from '../imposeStage.ts';
 

@@ -1,6 +1,8 @@
 import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { askFolder, isWithinReach } from '../../../node/askFolder.ts';
+import { readText } from '../../../node/files.ts';
 import type { ExportFailure } from '../../../shared/channels/impose.ts';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { autoWarnings, holdWarning, KIND_METHOD, parseSidecar } from '../../../shared/impose/autoRules.ts';
@@ -13,8 +15,6 @@ import type {
 } from '../../../shared/impose/imposeJobs.ts';
 import type { ImposePreset } from '../../../shared/impose/preset.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { askFolder, isWithinReach } from '../../base/askFolder.ts';
-import { readText } from '../../base/files.ts';
 import { codeOf } from '../errorCode.ts';
 import type { ImposeService } from '../ImposeService.ts';
 import { AutoFolders } from './AutoFolders.ts';

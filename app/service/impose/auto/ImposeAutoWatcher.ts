@@ -1,11 +1,11 @@
 import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { askFolder } from '../../../node/askFolder.ts';
+import { copyErrorCode } from '../../../node/copyDestination.ts';
+import { type FolderEntry, fileExists, readFolder } from '../../../node/files.ts';
 import { AUTO_KINDS, type AutoKind, SIDECAR_SUFFIX } from '../../../shared/impose/autoLink.ts';
 import type { WatcherStatus } from '../../../shared/impose/imposeJobs.ts';
-import { askFolder } from '../../base/askFolder.ts';
-import { copyErrorCode } from '../../base/copyDestination.ts';
-import { type FolderEntry, fileExists, readFolder } from '../../base/files.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { codeOf } from '../errorCode.ts';
 import { foldersOfKind, makeKindFolder } from './kindFolders.ts';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import { type DuplicateScope, localDay, sameDuplicateScope } from '../../../shared/impose/autoRules.ts';
 import type { ImposeJob } from '../../../shared/impose/imposeJobs.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
 
 const SEEN_MAX = 2000;
 

@@ -1,11 +1,11 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { moveIfFree } from '../../../node/deliverFile.ts';
+import { removeWhenFree, renameWhenFree } from '../../../node/files.ts';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { SIDECAR_SUFFIX } from '../../../shared/impose/autoLink.ts';
 import { localDay } from '../../../shared/impose/autoRules.ts';
 import type { ImposeAutoBlock, ImposeJob } from '../../../shared/impose/imposeJobs.ts';
-import { moveIfFree } from '../../base/deliverFile.ts';
-import { removeWhenFree, renameWhenFree } from '../../base/files.ts';
 import { moveIntoFolder } from '../../intake/downloads/moveIntoFolder.ts';
 import { numberedName, uniqueFileName } from '../../intake/folders/freeNames.ts';
 import { readInputFile } from './inputFile.ts';

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
+import { fileSha256 } from '../../../node/fileSha256.ts';
 import type { InputFile } from '../../../shared/impose/imposeJobs.ts';
-import { fileSha256 } from '../../base/fileSha256.ts';
 
 /** Null while somebody writes it. */
 export async function readInputFile(path: string): Promise<InputFile | null> {

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { type FolderEntry, readFolder } from '../../../node/files.ts';
 import { type AutoFolder, autoFolderNameFor, isAutoFolder } from '../../../shared/impose/autoLink.ts';
-import { type FolderEntry, readFolder } from '../../base/files.ts';
 
 /** The folders of a kind below the watched one, by their names in any language. */
 export async function kindDirs(

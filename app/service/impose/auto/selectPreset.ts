@@ -1,3 +1,4 @@
+import { isWithinReach } from '../../../node/askFolder.ts';
 import type { AutoKind } from '../../../shared/impose/autoLink.ts';
 import {
   type AutoSelect,
@@ -10,7 +11,6 @@ import { toEnginePreset } from '../../../shared/impose/enginePreset.ts';
 import type { ImposeDetect } from '../../../shared/impose/imposeCommand.ts';
 import { withoutPdf } from '../../../shared/impose/outputNames.ts';
 import { type ImposePreset, normalizePreset } from '../../../shared/impose/preset.ts';
-import { isWithinReach } from '../../base/askFolder.ts';
 import { imposeFont, runImpose } from '../runImpose.ts';
 
 const PROBE_TIMEOUT_MS = 2 * 60_000;

@@ -1,8 +1,8 @@
+import { inTurns } from '../../../node/inTurns.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { sanitizeFileName } from '../../../shared/intake/cleanNames.ts';
 import { isIntakePdfName } from '../../../shared/intake/madeNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { inTurns } from '../../base/inTurns.ts';
 import { inspectionOf } from '../dispatchFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { Originals } from '../originals/Originals.ts';

@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fileExists, renameWhenFree } from '../../base/files.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
-import { runtime } from '../../base/runtime.ts';
+import { fileExists, renameWhenFree } from '../../../node/files.ts';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { uniqueIntakeNames } from '../folders/freeNames.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { makePdf } from '../../../../engine/testing/makePdf.ts';
 import { makeZip } from '../../../../engine/testing/makeZip.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import { WebServiceStandIn } from '../../../testing/WebServiceStandIn.ts';
-import { runtime } from '../../base/runtime.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { R2Service } from '../R2Service.ts';
 

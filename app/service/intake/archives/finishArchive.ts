@@ -1,3 +1,4 @@
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import {
   originalsMark,
@@ -5,7 +6,6 @@ import {
   placementItem,
   placementRecord,
 } from '../../../shared/intake/placement.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { Originals } from '../originals/Originals.ts';
 import { updateIntakeInspectReport } from '../records/folderLines.ts';

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { aggregateOutlineBundles } from '../outlines/outlineBundle.ts';
 import type { InspectRecord } from '../records/inspectRecord.ts';

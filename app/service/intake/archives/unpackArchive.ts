@@ -1,5 +1,5 @@
+import { inTurns } from '../../../node/inTurns.ts';
 import type { ArchiveListing } from '../../../shared/intake/receivingCommands.ts';
-import { inTurns } from '../../base/inTurns.ts';
 import { freeBytes } from '../freeBytes.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { intakeDeadlineS } from '../intakeDeadline.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { readRecord } from '../../base/recordFile.ts';
+import { readRecord } from '../../../node/recordFile.ts';
 import { recordFolders } from '../records/inspectRecord.ts';
 import { intakeKey } from '../records/keys.ts';
 import type { ArchiveRecord } from './archiveRecord.ts';

@@ -2,8 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
-import { runtime } from '../../base/runtime.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { openRetention } from '../originals/IntakeRetention.ts';
 import { Originals } from '../originals/Originals.ts';

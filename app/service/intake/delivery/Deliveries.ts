@@ -1,9 +1,9 @@
 import { dirname } from 'node:path';
+import { fileExists } from '../../../node/files.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
-import { fileExists } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { refResultKey } from '../records/keys.ts';
 import type { PrintCopyNews } from '../report/printCopyItem.ts';

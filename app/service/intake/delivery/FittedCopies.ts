@@ -1,10 +1,10 @@
 import { mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { fileExists } from '../../../node/files.ts';
+import { comparable } from '../../../node/paths.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { NormalizedCopy } from '../../../shared/intake/copyCommands.ts';
-import { fileExists } from '../../base/files.ts';
-import { comparable } from '../../base/paths.ts';
-import { runtime } from '../../base/runtime.ts';
 import { outcomeOf, runSeparateEngine } from '../../engine/runSeparateEngine.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 

@@ -1,4 +1,6 @@
 import { basename, join } from 'node:path';
+import type { FileContent } from '../../../node/fileSha256.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import {
   type AutoFolder,
@@ -7,8 +9,6 @@ import {
   SIDECAR_SUFFIX,
 } from '../../../shared/impose/autoLink.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
-import type { FileContent } from '../../base/fileSha256.ts';
-import { runtime } from '../../base/runtime.ts';
 import { kindDirs } from '../../impose/auto/kindFolders.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { folderKey } from '../records/keys.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { basename, join } from 'node:path';
-import { runtime } from '../../base/runtime.ts';
+import { runtime } from '../../../node/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { PrintCopyNews, PrintCopyState } from '../report/printCopyItem.ts';
 import { FittedCopies, type Fitting } from './FittedCopies.ts';

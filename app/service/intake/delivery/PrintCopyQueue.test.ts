@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { runtime } from '../../base/runtime.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { PrintCopyQueue, type RetryOutcome } from './PrintCopyQueue.ts';
 
 const MINUTE = 60_000;

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
+import { copyErrorCode } from '../../../node/copyDestination.ts';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { copyErrorCode } from '../../base/copyDestination.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { type Delivery, deliverCopy } from './deliverCopy.ts';
 import { MAX_AGE_MS, retryDelayMs, START_DELAY_MS, timeUntil } from './retryTimes.ts';

@@ -1,8 +1,8 @@
 import { access, copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { askFolder } from '../../base/askFolder.ts';
-import { findCopy, moveIfFree, reserveFile } from '../../base/deliverFile.ts';
-import { fileExists } from '../../base/files.ts';
+import { askFolder } from '../../../node/askFolder.ts';
+import { findCopy, moveIfFree, reserveFile } from '../../../node/deliverFile.ts';
+import { fileExists } from '../../../node/files.ts';
 import { comparableName, numberedName } from '../folders/freeNames.ts';
 
 const MOST_NAMES = 1000;

@@ -1,4 +1,6 @@
 import { dirname } from 'node:path';
+import { fileExists } from '../../../node/files.ts';
+import { inTurns } from '../../../node/inTurns.ts';
 import {
   type DirectBatchDetail,
   type DirectBatchRow,
@@ -7,8 +9,6 @@ import {
 } from '../../../shared/intake/directIntake.ts';
 import type { IntakeJob, IntakeRef } from '../../../shared/intake/intakeJobs.ts';
 import { localParts } from '../../../shared/intake/localTime.ts';
-import { fileExists } from '../../base/files.ts';
-import { inTurns } from '../../base/inTurns.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { annotateResultFiles } from '../jobs/missingFiles.ts';
 import { entriesToJobs, type IntakeResultEntry, settleOutlineEntries } from '../jobs/resultEntries.ts';

@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { askFolder } from '../../../node/askFolder.ts';
+import { copyErrorCode } from '../../../node/copyDestination.ts';
+import { makeFolder } from '../../../node/files.ts';
+import { inTurns } from '../../../node/inTurns.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { sanitizeFileName } from '../../../shared/intake/cleanNames.ts';
 import {
@@ -17,11 +22,6 @@ import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { intakeReceiveName } from '../../../shared/intake/receivedNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
-import { askFolder } from '../../base/askFolder.ts';
-import { copyErrorCode } from '../../base/copyDestination.ts';
-import { makeFolder } from '../../base/files.ts';
-import { inTurns } from '../../base/inTurns.ts';
-import { runtime } from '../../base/runtime.ts';
 import { intakeSubdir } from '../folders/layout.ts';
 import { freeBytesNear } from '../freeBytes.ts';
 import type { IntakeCore } from '../IntakeCore.ts';

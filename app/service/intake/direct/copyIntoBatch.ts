@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { chmod, copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { renameWhenFree } from '../../base/files.ts';
+import { renameWhenFree } from '../../../node/files.ts';
 import { uniqueIntakeName } from '../folders/freeNames.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 

@@ -1,8 +1,8 @@
 import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { isInsideDir } from '../../base/paths.ts';
-import { runtime } from '../../base/runtime.ts';
+import { isInsideDir } from '../../../node/paths.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { checkDirectFiles } from './directFiles.ts';
 
 const folder = join(runtime().userDataDir, 'user');

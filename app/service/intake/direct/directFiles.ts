@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { basename, extname, resolve } from 'node:path';
+import { comparable, isInsideDir } from '../../../node/paths.ts';
 import { DIRECT_EXTS, DIRECT_MAX_FILE_BYTES } from '../../../shared/intake/directIntake.ts';
-import { comparable, isInsideDir } from '../../base/paths.ts';
 
 /** A file of the user's that may be put in by hand. */
 export interface DirectFile {

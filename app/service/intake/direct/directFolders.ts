@@ -1,11 +1,11 @@
+import { defaultOutputFolder } from '../../../node/defaultFolders.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { hotFolderOf } from '../../../shared/hotFolder.ts';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { sanitizeFolderName } from '../../../shared/intake/cleanNames.ts';
 import { directFolderNameFor } from '../../../shared/intake/directIntake.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
-import { defaultOutputFolder } from '../../base/defaultFolders.ts';
-import { runtime } from '../../base/runtime.ts';
 import { serviceRegistry } from '../../base/ServiceRegistry.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 

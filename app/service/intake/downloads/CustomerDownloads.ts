@@ -1,4 +1,5 @@
 import { join, parse } from 'node:path';
+import { renameWhenFree } from '../../../node/files.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
@@ -8,7 +9,6 @@ import { config } from '../../../shared/mediator/Config.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
 import { KeyedQueue, SerialQueue } from '../../../shared/serial.ts';
 import { TaskPool } from '../../../shared/TaskPool.ts';
-import { renameWhenFree } from '../../base/files.ts';
 import type { CustomerFolders } from '../folders/CustomerFolders.ts';
 import { uniqueIntakeName } from '../folders/freeNames.ts';
 import { writeIntakeMemo } from '../folders/memoFile.ts';

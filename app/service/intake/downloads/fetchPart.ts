@@ -1,9 +1,9 @@
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { config } from '../../../shared/mediator/Config.ts';
-import { runtime } from '../../base/runtime.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { downloadWithResume } from './downloadWithResume.ts';
 

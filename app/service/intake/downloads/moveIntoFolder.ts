@@ -1,6 +1,6 @@
 import { copyFile, open, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { makeFolder } from '../../base/files.ts';
+import { makeFolder } from '../../../node/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { unlessBusy } from '../originals/putAside.ts';
 

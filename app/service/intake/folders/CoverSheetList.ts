@@ -1,10 +1,10 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { IntakeFileRef } from '../../../shared/intake/receivedFile.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
-import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { folderKey, refResultKey } from '../records/keys.ts';
 

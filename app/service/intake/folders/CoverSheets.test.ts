@@ -2,10 +2,10 @@ import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node
 import { basename, dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makePdf } from '../../../../engine/testing/makePdf.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
-import { runtime } from '../../base/runtime.ts';
 import { IntakeCore } from '../IntakeCore.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { changeFolderLines, readFolderLines } from '../records/folderLines.ts';

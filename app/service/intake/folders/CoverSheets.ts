@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isFolderWithinReach } from '../../../node/askFolder.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import {
   type DoubiraSizeSource,
@@ -10,7 +11,6 @@ import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { doubiraFileName } from '../../../shared/intake/madeNames.ts';
 import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { isFolderWithinReach } from '../../base/askFolder.ts';
 import { freeBytes } from '../freeBytes.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { recordIntakeDoubiraLine } from '../records/folderLines.ts';

@@ -1,4 +1,5 @@
 import { basename, dirname, join } from 'node:path';
+import { isFolder, readFolder } from '../../../node/files.ts';
 import { hotFolderOf } from '../../../shared/hotFolder.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
 import { orderIdentity } from '../../../shared/intake/orderIdentity.ts';
@@ -6,7 +7,6 @@ import { intakeOrderInfo } from '../../../shared/intake/orderInfo.ts';
 import type { ReacceptFields } from '../../../shared/intake/orderRow.ts';
 import { isReacceptDirName, parseReaccept, reacceptDirName } from '../../../shared/intake/reaccept.ts';
 import type { IntakeOrderInfo, OrderIdentity, ReacceptInfo } from '../../../shared/intake/receivedFile.ts';
-import { isFolder, readFolder } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { changeFolderLines } from '../records/folderLines.ts';
 import { intakeSubdir, intakeSubdirParts, type OrderFacts } from './layout.ts';

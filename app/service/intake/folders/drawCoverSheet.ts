@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { fileExists } from '../../base/files.ts';
+import { fileExists } from '../../../node/files.ts';
 import { qkProducer } from '../qkProducer.ts';
 import { runPythonConvert } from '../runPythonConvert.ts';
 import { cameBack, doubiraInputs } from './doubiraInputs.ts';

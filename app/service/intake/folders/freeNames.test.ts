@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { runtime } from '../../base/runtime.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { uniqueFileName, uniqueIntakeName } from './freeNames.ts';
 
 function folderWith(...files: string[]): string {

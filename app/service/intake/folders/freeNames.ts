@@ -1,7 +1,7 @@
 import { extname, join } from 'node:path';
+import { type FolderEntry, readFolder } from '../../../node/files.ts';
+import { inTurns } from '../../../node/inTurns.ts';
 import { finalFixName, isAiName, isIntakePdfName, outlineNamesOf } from '../../../shared/intake/madeNames.ts';
-import { type FolderEntry, readFolder } from '../../base/files.ts';
-import { inTurns } from '../../base/inTurns.ts';
 import { subdirsAside } from '../originals/customerSubdir.ts';
 
 /**

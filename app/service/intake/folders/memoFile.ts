@@ -1,9 +1,9 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readText, removeWhenFree, renameWhenFree } from '../../../node/files.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { intakeText } from '../../../shared/intake/announcement.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
-import { readText, removeWhenFree, renameWhenFree } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { numberedName } from './freeNames.ts';
 

@@ -1,5 +1,5 @@
+import type { FileContent } from '../../../node/fileSha256.ts';
 import type { InspectResult } from '../../../shared/intake/inspection.ts';
-import type { FileContent } from '../../base/fileSha256.ts';
 import type { InspectionOrder } from '../steps.ts';
 import type { Sibling } from './SiblingSearch.ts';
 

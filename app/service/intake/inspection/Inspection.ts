@@ -1,10 +1,10 @@
 import { join } from 'node:path';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { IntakeJobKind } from '../../../shared/intake/intakeJobs.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import type { IntakeFileRef } from '../../../shared/intake/receivedFile.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { InspectionOrder } from '../steps.ts';
 import type { FileToInspect } from './FileToInspect.ts';

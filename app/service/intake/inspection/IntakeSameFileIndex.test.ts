@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { fileSha256 } from '../../base/fileSha256.ts';
+import { fileSha256 } from '../../../node/fileSha256.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
 

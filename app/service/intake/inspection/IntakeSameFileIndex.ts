@@ -1,11 +1,11 @@
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { type FileContent, fileSha256 } from '../../../node/fileSha256.ts';
+import { type FolderEntry, readFolder, replaceFile } from '../../../node/files.ts';
+import { readRecord } from '../../../node/recordFile.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { isIntakePdfName, isQkOutputName } from '../../../shared/intake/madeNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { type FileContent, fileSha256 } from '../../base/fileSha256.ts';
-import { type FolderEntry, readFolder, replaceFile } from '../../base/files.ts';
-import { readRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import type { PriorFolder } from '../folders/CustomerFolders.ts';
 import { subdirsAside } from '../originals/customerSubdir.ts';

@@ -1,8 +1,8 @@
 import { mkdirSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { fileSha256 } from '../../../node/fileSha256.ts';
 import type { GoodInspection } from '../../../shared/intake/inspection.ts';
-import { fileSha256 } from '../../base/fileSha256.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { addOwnFindings } from './addOwnFindings.ts';
 import { IntakeSameFileIndex } from './IntakeSameFileIndex.ts';

@@ -1,3 +1,4 @@
+import type { FileContent } from '../../../node/fileSha256.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import {
   type GoodInspection,
@@ -9,7 +10,6 @@ import {
 import { localParts, localPartsOfUtc } from '../../../shared/intake/localTime.ts';
 import { checkOrderPaper, pageBoxesFromSizes, parseProductOption } from '../../../shared/intake/orderPaper.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
-import type { FileContent } from '../../base/fileSha256.ts';
 import { reacceptPriorFolders } from '../folders/CustomerFolders.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { InspectionOrder } from '../steps.ts';

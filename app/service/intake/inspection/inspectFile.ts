@@ -1,11 +1,11 @@
 import { basename } from 'node:path';
+import { fileSha256 } from '../../../node/fileSha256.ts';
+import { fileExists } from '../../../node/files.ts';
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import type { FixStage } from '../../../shared/intake/fixStages.ts';
 import { findingByCode, type InspectResult, inspectLevel } from '../../../shared/intake/inspection.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
-import { fileSha256 } from '../../base/fileSha256.ts';
-import { fileExists } from '../../base/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { addOwnFindings } from './addOwnFindings.ts';
 import type { ExaminedFile, FileToInspect } from './FileToInspect.ts';

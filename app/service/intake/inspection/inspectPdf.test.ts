@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import { runtime } from '../../../node/runtime.ts';
 import { config } from '../../../shared/mediator/Config.ts';
-import { runtime } from '../../base/runtime.ts';
 import { inspectPdf } from './inspectPdf.ts';
 
 afterEach(() => {

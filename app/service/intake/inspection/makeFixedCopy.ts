@@ -1,5 +1,8 @@
 import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { fileExists, renameWhenFree } from '../../../node/files.ts';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type {
   ColourStage,
@@ -10,9 +13,6 @@ import type {
   StructureStage,
 } from '../../../shared/intake/fixStages.ts';
 import { finalFixName } from '../../../shared/intake/madeNames.ts';
-import { fileExists, renameWhenFree } from '../../base/files.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
-import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { FixPlan } from './fixPlan.ts';
 import { runFixStage } from './runFixStage.ts';

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
+import { runtime } from '../../../node/runtime.ts';
 import type { EngineMessage } from '../../../shared/engineCommands.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { FixCommands, PdfToFix } from '../../../shared/intake/fixCommands.ts';
 import type { FixStage, StageResult } from '../../../shared/intake/fixStages.ts';
 import type { FontfixCommand } from '../../../shared/intake/fontfixCommand.ts';
 import type { Spot2cmykCommand, Type3RgbOptions } from '../../../shared/intake/spot2cmykCommand.ts';
-import { runtime } from '../../base/runtime.ts';
 import { runSeparateEngine } from '../../engine/runSeparateEngine.ts';
 import { resolveOutputProfile, verifyProfile } from '../../icc/outputProfiles.ts';
 import type { IntakeCore } from '../IntakeCore.ts';

@@ -2,10 +2,10 @@ import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/pr
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { runtime } from '../../../node/runtime.ts';
 import type { IntakeRef } from '../../../shared/intake/intakeJobs.ts';
 import { localParts, utcStamp } from '../../../shared/intake/localTime.ts';
 import { intakeRow } from '../../../shared/intake/orderRow.ts';
-import { runtime } from '../../base/runtime.ts';
 import { IntakeJobTracker } from './IntakeJobTracker.ts';
 import { IntakeResultStore } from './IntakeResultStore.ts';
 

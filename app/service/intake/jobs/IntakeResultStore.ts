@@ -1,11 +1,11 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { inTurns } from '../../../node/inTurns.ts';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { IntakeJob, IntakeJobKind } from '../../../shared/intake/intakeJobs.ts';
 import { submissionTime } from '../../../shared/intake/localTime.ts';
 import { KeyedQueue } from '../../../shared/serial.ts';
-import { inTurns } from '../../base/inTurns.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { refResultKey } from '../records/keys.ts';
 import type { AutoReuploadStatus } from '../reupload/AutoReuploadStatus.ts';

@@ -1,8 +1,8 @@
 import { basename, dirname, join, parse } from 'node:path';
+import { fileExists } from '../../../node/files.ts';
 import { finalFixName } from '../../../shared/intake/madeNames.ts';
 import { isReacceptDirName } from '../../../shared/intake/reaccept.ts';
 import type { OrderIdentity } from '../../../shared/intake/receivedFile.ts';
-import { fileExists } from '../../base/files.ts';
 import { readFolderLines } from '../records/folderLines.ts';
 import type { InspectReportBlock } from '../report/fileBlock.ts';
 import type { IntakeResultEntry } from './resultEntries.ts';

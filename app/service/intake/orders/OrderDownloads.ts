@@ -1,5 +1,6 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { renameWhenFree } from '../../../node/files.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { hotFolderOf } from '../../../shared/hotFolder.ts';
 import { announced } from '../../../shared/intake/announcement.ts';
@@ -9,7 +10,6 @@ import type { PeerMessage } from '../../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../../shared/serial.ts';
 import { QK_QUEUES } from '../../../shared/sticker/qkQueue.ts';
 import { TaskPool } from '../../../shared/TaskPool.ts';
-import { renameWhenFree } from '../../base/files.ts';
 import { serviceRegistry } from '../../base/ServiceRegistry.ts';
 import { fetchPart, removePart } from '../downloads/fetchPart.ts';
 import { moveIntoFolder } from '../downloads/moveIntoFolder.ts';

@@ -1,11 +1,11 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { fileExists } from '../../../node/files.ts';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import { KeyedQueue, SerialQueue } from '../../../shared/serial.ts';
-import { fileExists } from '../../base/files.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
-import { runtime } from '../../base/runtime.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { reportToWeb } from '../reportToWeb.ts';
 

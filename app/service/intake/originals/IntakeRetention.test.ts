@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { runtime } from '../../base/runtime.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { IntakeRetention } from './IntakeRetention.ts';
 
 const DAY = 86_400_000;

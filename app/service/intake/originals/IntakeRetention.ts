@@ -1,12 +1,12 @@
 import { copyFile, lstat, mkdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
+import { renameWhenFree, replaceFile } from '../../../node/files.ts';
+import { comparable, isInsideDir } from '../../../node/paths.ts';
+import { readRecord } from '../../../node/recordFile.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { localParts } from '../../../shared/intake/localTime.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { renameWhenFree, replaceFile } from '../../base/files.ts';
-import { comparable, isInsideDir } from '../../base/paths.ts';
-import { readRecord } from '../../base/recordFile.ts';
-import { runtime } from '../../base/runtime.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { uniqueFileName } from '../folders/freeNames.ts';
 import { failureCode, unlessBusy } from './putAside.ts';

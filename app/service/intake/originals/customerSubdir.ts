@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { type FolderEntry, readFolder } from '../../../node/files.ts';
 import { getCurrentLanguage } from '../../../shared/i18n/i18n.ts';
 import { isSubfolder, type SubfolderKind, subdirNameFor } from '../../../shared/intake/originals.ts';
-import { type FolderEntry, readFolder } from '../../base/files.ts';
 
 export interface CustomerSubdir {
   dir: string;

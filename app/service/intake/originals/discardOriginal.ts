@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { readRecord } from '../../../node/recordFile.ts';
 import { type PlacementOutcome, placementRecord } from '../../../shared/intake/placement.ts';
-import { readRecord } from '../../base/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { changeInspectRecord, isInspectRecord } from '../records/inspectRecord.ts';
 import type { TemporaryHolding } from './TemporaryHolding.ts';

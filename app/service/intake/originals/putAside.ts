@@ -1,8 +1,8 @@
 import { copyFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { renameWhenFree } from '../../../node/files.ts';
 import type { SubfolderKind } from '../../../shared/intake/originals.ts';
-import { renameWhenFree } from '../../base/files.ts';
 import { uniqueFileName } from '../folders/freeNames.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { takeCustomerSubdir } from './customerSubdir.ts';

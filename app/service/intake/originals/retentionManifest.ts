@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readFolder } from '../../base/files.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
+import { readFolder } from '../../../node/files.ts';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import { removeEmptyFolders } from './removeEmptyFolders.ts';
 
 /** What lies in one day's folder of the keeping: only listed files are ever deleted. */

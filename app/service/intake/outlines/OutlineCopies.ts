@@ -1,4 +1,6 @@
 import { basename, join } from 'node:path';
+import { checkCopyDest } from '../../../node/copyDestination.ts';
+import { runtime } from '../../../node/runtime.ts';
 import type { IntakeChannels, OutlineFolders, OutlinePathStatus, OutlineRow } from '../../../shared/channels/index.ts';
 import type { EngineMessage } from '../../../shared/engineCommands.ts';
 import { messageOf } from '../../../shared/errors.ts';
@@ -7,8 +9,6 @@ import { outlineName } from '../../../shared/intake/madeNames.ts';
 import { intakeRow } from '../../../shared/intake/orderRow.ts';
 import { OUTLINE_MAX_PAGES, type OutlineStatus, outlineDestOf } from '../../../shared/intake/outlineCopies.ts';
 import { buildTag, getBuildInfo } from '../../base/buildInfo.ts';
-import { checkCopyDest } from '../../base/copyDestination.ts';
-import { runtime } from '../../base/runtime.ts';
 import { serviceRegistry } from '../../base/ServiceRegistry.ts';
 import type { SendChange } from '../archives/refreshArchiveRecord.ts';
 import { directBase } from '../direct/directFolders.ts';

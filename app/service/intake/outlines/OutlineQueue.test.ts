@@ -11,7 +11,7 @@ import {
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { runtime } from '../../base/runtime.ts';
+import { runtime } from '../../../node/runtime.ts';
 import type { OutlineResult } from './OutlineEngine.ts';
 import { type OutlineEvent, type OutlineOwner, OutlineQueue } from './OutlineQueue.ts';
 

@@ -1,12 +1,12 @@
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { copyErrorCode } from '../../../node/copyDestination.ts';
+import { fileExists, replaceFile } from '../../../node/files.ts';
+import { readRecord } from '../../../node/recordFile.ts';
 import type { EngineMessage } from '../../../shared/engineCommands.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { outlineNameFor } from '../../../shared/intake/madeNames.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
-import { copyErrorCode } from '../../base/copyDestination.ts';
-import { fileExists, replaceFile } from '../../base/files.ts';
-import { readRecord } from '../../base/recordFile.ts';
 import type { ServiceConsole } from '../../base/Service.ts';
 import { deliverCopy } from '../delivery/deliverCopy.ts';
 import { MAX_AGE_MS, MINUTE, retryDelayMs, START_DELAY_MS, timeUntil } from '../delivery/retryTimes.ts';

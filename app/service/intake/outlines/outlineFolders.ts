@@ -1,7 +1,7 @@
 /** Where copies with outlined text go. */
 import { basename, relative, resolve } from 'node:path';
+import { comparable, isInsideDir } from '../../../node/paths.ts';
 import type { OutlinePathConflict } from '../../../shared/channels/index.ts';
-import { comparable, isInsideDir } from '../../base/paths.ts';
 
 /** Of a customer's folder below the one that gathers all copies: as it lies below the save folder. */
 export function outlineRelDir(savePath: string, folder: string): string {

@@ -1,8 +1,8 @@
 import { lstat, rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
+import { comparable } from '../../../node/paths.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { outlineNameVariant } from '../../../shared/intake/madeNames.ts';
-import { comparable } from '../../base/paths.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { OutlinedFile } from './OutlineQueue.ts';
 

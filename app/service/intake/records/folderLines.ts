@@ -1,6 +1,6 @@
 /** What the report of a customer's folder is made from. */
 
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { InspectReportBlock } from '../report/fileBlock.ts';
 import { inspectFolderIndexPath } from './keys.ts';

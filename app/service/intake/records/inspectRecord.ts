@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import { localParts } from '../../../shared/intake/localTime.ts';
 import { type PlacementOutcome, type PlacementRecord, placementRecord } from '../../../shared/intake/placement.ts';
-import { readRecord, writeRecord } from '../../base/recordFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { PrintCopyState } from '../report/printCopyItem.ts';
 import type { ArchiveMember } from '../steps.ts';

@@ -1,9 +1,9 @@
 /** Names under which customer intake keeps what it knows. */
 import { createHash } from 'node:crypto';
 import { join, resolve } from 'node:path';
+import { runtime } from '../../../node/runtime.ts';
 import { directResultKey, isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import type { IntakeRef } from '../../../shared/intake/intakeJobs.ts';
-import { runtime } from '../../base/runtime.ts';
 
 /** Any text as part of a file name. */
 export function intakeKey(value: unknown): string {

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { writeRecord } from '../../base/recordFile.ts';
-import { runtime } from '../../base/runtime.ts';
+import { writeRecord } from '../../../node/recordFile.ts';
+import { runtime } from '../../../node/runtime.ts';
 
 test('a large record is written as a small one, indented by one space', async () => {
   const path = join(runtime().userDataDir, 'new', 'record.json');

@@ -1,8 +1,8 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { writeRecord } from '../../base/recordFile.ts';
-import { runtime } from '../../base/runtime.ts';
+import { writeRecord } from '../../../node/recordFile.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { ServiceMediator } from '../../base/ServiceMediator.ts';
 import { IntakeCore } from '../IntakeCore.ts';
 import type { InspectReportBlock } from '../report/fileBlock.ts';

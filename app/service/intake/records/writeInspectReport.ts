@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
-import { replaceFile } from '../../base/files.ts';
+import { replaceFile } from '../../../node/files.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { INSPECT_REPORT_NAME, isQkInspectReport, renderInspectReport, reportNeeded } from '../report/inspectReport.ts';
 import type { FolderLines } from './folderLines.ts';

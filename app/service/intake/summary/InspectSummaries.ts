@@ -1,13 +1,13 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { readText } from '../../../node/files.ts';
+import { runtime } from '../../../node/runtime.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { localParts } from '../../../shared/intake/localTime.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import { answerWithin } from '../../../shared/timeLimit.ts';
 import { buildTag, getBuildInfo } from '../../base/buildInfo.ts';
-import { readText } from '../../base/files.ts';
-import { runtime } from '../../base/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { changeInspectRecord, recordFolders } from '../records/inspectRecord.ts';
 import { isWorthRepeating, postRecord } from '../webRequest.ts';

@@ -1,5 +1,5 @@
+import { inThread, type Thread } from '../../../../node/inThread.ts';
 import { answerWithin, TimeLimitExceeded } from '../../../../shared/timeLimit.ts';
-import { inThread, type Thread } from '../../../base/inThread.ts';
 import type { ServiceLogger } from '../../../base/ServiceLogger.ts';
 
 /** What a thread of a pool tells. Every request gets one answer, in the order in which they came. */

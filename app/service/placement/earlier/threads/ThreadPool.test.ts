@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { runtime, setRuntime } from '../../../base/runtime.ts';
+import { runtime, setRuntime } from '../../../../node/runtime.ts';
 import type { PoolMessage } from './PoolThread.ts';
 import { runningThreads } from './runningThreads.ts';
 import { ThreadPool } from './ThreadPool.ts';

@@ -1,5 +1,5 @@
 import { cpus } from 'node:os';
-import { workerScript } from '../../../base/runtime.ts';
+import { workerScript } from '../../../../node/runtime.ts';
 import { createLogger, type ServiceLogger } from '../../../base/ServiceLogger.ts';
 import { PoolThread } from './PoolThread.ts';
 

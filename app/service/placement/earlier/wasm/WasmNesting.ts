@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { runtime } from '../../../base/runtime.ts';
+import { runtime } from '../../../../node/runtime.ts';
 
 /**
  * One instance of the packing module, which is not installed with the application: whoever has it puts it where

@@ -2,7 +2,7 @@ import { copyFileSync, cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { runtime, setRuntime } from '../../../base/runtime.ts';
+import { runtime, setRuntime } from '../../../../node/runtime.ts';
 import { rectangle } from '../../../groupflow/sampleJob.ts';
 import { nfpKey } from '../../nfpCache.ts';
 import { runningThreads } from '../threads/runningThreads.ts';

@@ -1,5 +1,9 @@
 import { linkSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { isHeld, isMissing } from './fileFaults.ts';
+
+// The steps of `files.ts` for whoever can't go on without their result: the engine, whose threads do one thing at a time,
+// and the few places of the application that answer at once.
 
 /** With its parents. Windows refuses that for a whole drive, which is there already. */
 export function makeFolder(path: string): void {
@@ -11,14 +15,24 @@ export function makeFolder(path: string): void {
 }
 
 /** Virus scanners and backups hold a file for a moment: it is read when they are done. */
-export function readWhenFree(path: string): Buffer {
+export function readWhenFree(path: string, longestPause = 500): Buffer {
   for (let pause = 10; ; pause *= 2) {
     try {
       return readFileSync(path);
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT' || pause > 500) throw error;
+      if (isMissing(error) || pause > longestPause) throw error;
       sleep(pause);
     }
+  }
+}
+
+/** Null when there is no such file. The whole application stands still meanwhile, so it waits less long. */
+export function readTextNow(path: string): string | null {
+  try {
+    return readWhenFree(path, 50).toString();
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw error;
   }
 }
 
@@ -54,16 +68,14 @@ function withTemporary<Result>(path: string, content: Uint8Array, use: (temporar
   }
 }
 
-const REFUSALS = ['EPERM', 'EACCES', 'EBUSY'];
-
-/** Windows moves no file that somebody has open at that moment, and a virus scanner looks at each new one. */
+/** Moves or replaces a file as soon as nobody has it open any more. */
 export function renameWhenFree(path: string, target: string): void {
   for (let pause = 10; ; pause *= 2) {
     try {
       renameSync(path, target);
       return;
     } catch (error) {
-      if (!REFUSALS.includes((error as NodeJS.ErrnoException).code ?? '') || pause > 1000) throw error;
+      if (!isHeld(error) || pause > 1000) throw error;
       sleep(pause);
     }
   }

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import type { CopyDestStatus } from '../../shared/channels/index.ts';
+import type { CopyDestStatus } from '../shared/channels/index.ts';
 import { askFolder } from './askFolder.ts';
 import { makeFolder } from './files.ts';
 

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { type Dirent, readFileSync } from 'node:fs';
+import type { Dirent } from 'node:fs';
 import { access, lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isHeld, isMissing } from './fileFaults.ts';
 
 export function fileExists(path: string): Promise<boolean> {
   return access(path).then(
@@ -67,23 +68,6 @@ export async function readText(path: string): Promise<string | null> {
   }
 }
 
-/** The same for whoever needs the answer at once. Everything else stands still meanwhile, so it waits less long. */
-export function readTextNow(path: string): string | null {
-  for (let pause = 10; ; pause *= 2) {
-    try {
-      return readFileSync(path, 'utf8');
-    } catch (error) {
-      if (isMissing(error)) return null;
-      if (pause > 50) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
-    }
-  }
-}
-
-export function isMissing(error: unknown): boolean {
-  return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT';
-}
-
 /** Replaces a file whole: a reader sees the old content or the new, never a part, and a failure leaves the old. */
 export async function replaceFile(
   path: string,
@@ -100,17 +84,13 @@ export async function replaceFile(
   }
 }
 
-/**
- * Windows moves no file that somebody has open at that moment, and replaces none that somebody reads: a load of ours, or a
- * virus scanner, which looks at each new file.
- */
+/** Moves or replaces a file as soon as nobody has it open any more. */
 export async function renameWhenFree(path: string, target: string): Promise<void> {
   for (let pause = 10; ; pause *= 2) {
     try {
       return await rename(path, target);
     } catch (error) {
-      const refused = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
-      if (!refused || pause > 1000) throw error;
+      if (!isHeld(error) || pause > 1000) throw error;
       await wait(pause);
     }
   }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, link, lstat, open, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { KeyedQueue } from '../../shared/serial.ts';
+import { KeyedQueue } from '../shared/serial.ts';
 import { fileSha256 } from './fileSha256.ts';
 import { removeWhenFree, renameWhenFree } from './files.ts';
 

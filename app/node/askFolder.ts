@@ -1,6 +1,6 @@
 import { dirname, parse, resolve, sep } from 'node:path';
-import { KeyedQueue } from '../../shared/serial.ts';
-import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
+import { KeyedQueue } from '../shared/serial.ts';
+import { answerWithin, TimeLimitExceeded } from '../shared/timeLimit.ts';
 import { fileExists, isFolder } from './files.ts';
 
 /** Longest wait for a folder: a network share that is gone can take minutes to say so. */

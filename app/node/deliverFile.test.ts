@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { deliverCopy } from '../intake/delivery/deliverCopy.ts';
+import { deliverCopy } from '../service/intake/delivery/deliverCopy.ts';
 import { copyBeside } from './deliverFile.ts';
 
 /** What would have been replaced, by its name. */
