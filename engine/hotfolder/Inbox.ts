@@ -2,12 +2,10 @@ import { type Dirent, existsSync, lstatSync, readdirSync, rmSync, statSync } fro
 import { join } from 'node:path';
 import { readWhenFree } from '../../app/node/filesNow.ts';
 import { copyNote } from '../../app/shared/copyNote.ts';
+import { isLeftAlone } from '../../app/shared/hotFolder.ts';
 import { SIDECAR_ENDING } from '../../app/shared/jobs.ts';
 import { hasItsEnd } from '../hasItsEnd.ts';
 import { extensionOf } from './JobFolders.ts';
-
-/** Names of files that other programs are still writing or keep for themselves. */
-const NOT_FOR_US = /^(\.|~\$|thumbs\.db$|desktop\.ini$)|\.(part|tmp|partial|crdownload|download)$/i;
 
 /** How long a file must stand still, in milliseconds, by what its end says. */
 const STILL = { whole: 1000, unknown: 5000, incomplete: 30_000 };
@@ -120,7 +118,7 @@ export class Inbox {
       const entries = readdirSync(this.#folder, { withFileTypes: true });
       this.#error = undefined;
       return entries
-        .filter((entry) => this.#isFile(entry) && !NOT_FOR_US.test(entry.name) && !entry.name.endsWith(SIDECAR_ENDING))
+        .filter((entry) => this.#isFile(entry) && !isLeftAlone(entry.name) && !entry.name.endsWith(SIDECAR_ENDING))
         .map(({ name }) => name);
     } catch (error) {
       this.#error = (error as NodeJS.ErrnoException).code ?? 'UNKNOWN';

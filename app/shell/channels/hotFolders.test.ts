@@ -53,6 +53,8 @@ it('copies dropped files into the hot folder of the product, and never over anot
   for (const _ of ['once', 'again']) {
     expect(await ask('hotfolder:dropFiles', [longest])).toMatchObject({ results: [{ success: true }] });
   }
+  const unseen = await ask('hotfolder:dropFiles', [onTheDesk('.menu.pdf')]);
+  expect(unseen).toMatchObject({ results: [{ file: '_menu.pdf', success: true }] }); // Or its watcher would leave it there.
 });
 
 it('takes pictures for stickers only', async () => {

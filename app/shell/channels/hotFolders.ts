@@ -8,6 +8,7 @@ import { workFolderPath, workFolders } from '../../service/settings/workFolders.
 import type { DroppedFile, HotFolderChannels, HotFolderProduct, WatcherOutcome } from '../../shared/channels/index.ts';
 import { COPY_NOTES, copyNote } from '../../shared/copyNote.ts';
 import { messageOf } from '../../shared/errors.ts';
+import { nameInHotFolder } from '../../shared/hotFolder.ts';
 import { fitFileName } from '../../shared/intake/cleanNames.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
@@ -80,7 +81,7 @@ async function dropFiles({ translation, ...shell }: ShellContext, files: string[
 
 async function drop(file: string, hotFolder: string, copyNotes: string): Promise<DroppedFile> {
   try {
-    const name = await copyBeside(file, hotFolder, namesFor(basename(file)));
+    const name = await copyBeside(file, hotFolder, namesFor(nameInHotFolder(basename(file))));
     await noteCopy(join(hotFolder, name), join(copyNotes, name));
     return { file: name, success: true };
   } catch (error) {

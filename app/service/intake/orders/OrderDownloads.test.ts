@@ -72,15 +72,15 @@ test('orders go to the folder of their queue, with what they say of themselves',
   await serviceRegistry.get('settings')!.saveSettings('sticker_nesting_options', { autoDownloadPdf: false });
   const address = (name: string) => web.serveFile(name, Buffer.from(name));
   web.addOrder(address('A B.pdf'), { qkQueue: ' keyring-irregular', qty: '12', sheetCutLine: '3' });
-  web.addOrder(address('sheet.pdf'), { qkQueue: 'sticker-sheet', qty: 'many' });
+  web.addOrder(address('~$sheet.pdf'), { qkQueue: 'sticker-sheet', qty: 'many' }); // A watcher leaves such a name alone.
   web.addOrder(address('off.pdf'), { qkQueue: 'sticker-diecut' });
   web.addOrder(address('none.pdf'), { qkQueue: 'constructor' });
   web.addOrder('', { qkQueue: 'keyring-sheet' });
   await (await startShop()).fetchMissed();
 
-  expect(Object.values(folders).map(pdfs)).toEqual([['A B.pdf'], [], ['sheet.pdf']]);
+  expect(Object.values(folders).map(pdfs)).toEqual([['A B.pdf'], [], ['_$sheet.pdf']]);
   expect(sidecarOf(folders.keyring, 'A B.pdf')).toMatchObject({ order_code: 'order-1', qty: 12, sheet_cut_line: 3 });
-  expect(sidecarOf(folders.sticker, 'sheet.pdf')).toMatchObject({ origin: 'web', nest_unit: 'sheet', qty: 0 });
+  expect(sidecarOf(folders.sticker, '_$sheet.pdf')).toMatchObject({ origin: 'web', nest_unit: 'sheet', qty: 0 });
   expect(received().sort()).toEqual(['order-1', 'order-2']);
   expect(progress).toEqual(['0/4 start', ...[1, 2, 3, 4].map((n) => `${n}/4 downloading`), '4/4 complete']);
 });

@@ -2,7 +2,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { renameWhenFree } from '../../../node/files.ts';
 import { messageOf } from '../../../shared/errors.ts';
-import { hotFolderOf } from '../../../shared/hotFolder.ts';
+import { hotFolderOf, nameInHotFolder } from '../../../shared/hotFolder.ts';
 import { announced } from '../../../shared/intake/announcement.ts';
 import { SIDECAR_ENDING } from '../../../shared/jobs.ts';
 import { config } from '../../../shared/mediator/Config.ts';
@@ -183,7 +183,7 @@ export class OrderDownloads {
 
   /** The watcher of the folder reads the order's record at the moment at which the file shows up. */
   async #place({ key, qkId, orderCode, fileName, facts }: AnnouncedOrder, folder: string, file: string) {
-    const name = await uniqueFileName(folder, fileName, SIDECAR_ENDING);
+    const name = await uniqueFileName(folder, nameInHotFolder(fileName), SIDECAR_ENDING);
     const sidecar = join(folder, name + SIDECAR_ENDING);
     if (qkId && orderCode) await this.#receipts.prepare(key, { qk_id: qkId, orderCode, file, sidecar });
     else this.core.logger.warn('[R2Service] notifyReceived skipped: missing qk_id or orderCode');
