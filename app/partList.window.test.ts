@@ -49,8 +49,9 @@ it('takes every drop in while earlier files are still being prepared, and tells 
   await application.drop([notes], '#nestThumbsList');
   await shows('.toast', 'Only PDF files are supported.');
 
-  await application.drop([heart, notes], '#nestThumbsList');
-  await shows('.toast', '1 files have been added.');
+  const lost = ['a.pdf', 'b.pdf', 'c.pdf', 'd.pdf'].map((name) => inUserData('lost', name));
+  await application.drop([heart, notes, ...lost], '#nestThumbsList');
+  await shows('.toast', '1 files have been added, 4 could not be copied: a.pdf, b.pdf, c.pdf …');
   expect(await text('#nestDropProgress')).toMatch(/^● Preparing PDF file\.\.\. \d+sec$/);
   await application.drop([blank], '#nestThumbsList');
   await vi.waitFor(async () => expect(await run('nestDropProgress.checkVisibility()')).toBe(false), soon);

@@ -54,6 +54,8 @@ export function bindPartList(page: PartListPage): PartListView {
   return view;
 }
 
+const NAMED_FILES = 3;
+
 async function importFiles(page: PartListPage): Promise<void> {
   try {
     const paths = await window.qk.invoke('fs:openPdfDialog');
@@ -66,7 +68,12 @@ async function importFiles(page: PartListPage): Promise<void> {
 async function takeIn(paths: string[], page: PartListPage): Promise<void> {
   page.filesLeft(paths.length);
   const outcome = await copyIntoHotFolder(paths, page.product);
-  if ('copied' in outcome) return page.tell(t('thumb.filesAdded', { count: outcome.copied }));
+  if ('copied' in outcome) {
+    const { copied: count, missing } = outcome;
+    if (missing.length === 0) return page.tell(t('thumb.filesAdded', { count }));
+    const files = missing.slice(0, NAMED_FILES).join(', ') + (missing.length > NAMED_FILES ? ' …' : '');
+    return page.tell(t('thumb.notAllAdded', { count, missing: missing.length, files }), 'error');
+  }
   page.filesStuck();
   page.tell(outcome.failure, 'error');
 }
@@ -75,11 +82,13 @@ async function takeIn(paths: string[], page: PartListPage): Promise<void> {
 async function copyIntoHotFolder(
   paths: string[],
   productType: HotFolderProduct,
-): Promise<{ readonly copied: number } | { readonly failure: string }> {
+): Promise<{ readonly copied: number; readonly missing: readonly string[] } | { readonly failure: string }> {
   try {
     const answer = await window.qk.invoke('hotfolder:dropFiles', paths, { productType });
-    const copied = answer.success ? answer.results.filter(({ success }) => success).length : 0;
-    if (copied > 0) return { copied };
+    const results = answer.success ? answer.results : [];
+    const missing = results.filter(({ success }) => !success).map(({ file }) => file);
+    const copied = results.length - missing.length;
+    if (copied > 0) return { copied, missing };
     return { failure: (!answer.success && answer.error) || t('thumb.fileCopyFailed') };
   } catch (error) {
     console.error('[Part list] The files could not be copied:', error);
