@@ -4,8 +4,9 @@ import { type PackingRequest, SharedSheet, SheetSearch } from '../../lib/node-no
 export interface SearchOrder {
   request: PackingRequest;
   best: SharedArrayBuffer;
+  tables: SharedArrayBuffer;
   seed: number;
 }
 
-const { request, best, seed } = workerData as SearchOrder;
-new SheetSearch(request, new SharedSheet(best), seed).run();
+const { request, best, tables, seed } = workerData as SearchOrder;
+new SheetSearch(request, new SharedSheet(best), seed, undefined, tables).run();

@@ -1,5 +1,5 @@
 import { Bands } from './Bands.ts';
-import { FREE } from './RegionDepth.ts';
+import { FREE } from './regions.ts';
 import type { TurnedShapes } from './TurnedShapes.ts';
 
 /** The room that copies may lie in: a box whose upper left corner is 0, 0. */

@@ -28,7 +28,7 @@ export class SheetModel {
   private readonly binArea: number;
   private readonly neededArea: Float64Array;
 
-  constructor({ parts, bin, gap, placed }: PackingRequest) {
+  constructor({ parts, bin, gap, placed }: PackingRequest, tables?: SharedArrayBuffer) {
     const binRing = ringOf(bin);
     const { minX, minY, maxX, maxY } = boxOf(binRing);
     this.left = minX + MARGIN;
@@ -43,7 +43,7 @@ export class SheetModel {
         return { ring: ringOf(outline), turns: [...turns, ...others], allowed: turns.length, gap };
       }),
     ];
-    this.shapes = new TurnedShapes(kinds);
+    this.shapes = new TurnedShapes(kinds, tables);
     this.binArea = grownArea(binRing, gap / 2);
     this.neededArea = Float64Array.from(kinds, ({ ring }) => grownArea(ring, gap / 2) * ROUNDING);
     this.wanted = Int32Array.of(...obstacles.map(() => 0), ...parts.map(({ quantity }) => quantity));

@@ -35,8 +35,10 @@ export class SheetSearch {
     private readonly best: SharedSheet,
     seed = 0,
     private readonly isOver = () => best.hasEnded,
+    /** Where searches that run side by side, with the same request, find what the others have computed. */
+    tables?: SharedArrayBuffer,
   ) {
-    this.sheet = new SheetModel(request);
+    this.sheet = new SheetModel(request, tables);
     this.random = randomFrom(seed);
     this.separation = new Separation(this.sheet.layout, this.sheet.importance, this.random);
     this.atOnce = [8, 4, 8, 16][seed % 4]!;

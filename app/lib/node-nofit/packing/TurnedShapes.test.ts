@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ringOf } from '../polygons.ts';
 import { distance, randomFrom, shapes, standing } from '../testGeometry.ts';
-import { FREE } from './RegionDepth.ts';
+import { FREE } from './regions.ts';
 import { TurnedShapes } from './TurnedShapes.ts';
 
 const gap = 0.6;
@@ -24,11 +24,10 @@ test('two shapes overlap when they are closer than the gap, and as deep as the w
     const place = `${one} at ${x}, ${y} from ${other}`;
     // Out of each other by the shortest way, which leads to where they just keep the gap.
     for (let step = 0; step < 50; step++) {
-      const pair = turned.pair(Math.min(one, other), Math.max(one, other));
       const side = one <= other ? 1 : -1;
-      if (pair.wayOut(side * x, side * y) <= FREE) break;
-      x += side * pair.outX;
-      y += side * pair.outY;
+      if (turned.wayOut(Math.min(one, other), Math.max(one, other), side * x, side * y) <= FREE) break;
+      x += side * turned.way[0]!;
+      y += side * turned.way[1]!;
     }
     expect(turned.depth(one, x, y, other, 0, 0), place).toBeLessThanOrEqual(FREE);
     expect(distance(at(one, x, y), at(other, 0, 0), 1), place).toBeGreaterThan(gap - 1e-6);

@@ -4,9 +4,9 @@ import { grownOutline, noFitRings, type Outline, outlineOf } from '../nofit.ts';
 import { boxOf, doubleArea, moved, positive, type Ring } from '../ring.ts';
 import { simplified } from '../simpler.ts';
 import { discDepth, discsIn } from './discs.ts';
-import { RegionDepth } from './RegionDepth.ts';
-import { ShapePair } from './ShapePair.ts';
-import { turnedRing } from './turning.ts';
+import { depthIn, edgeEndsOf, findRegion, newRegion, publishRegion, wayOutOf } from './regions.ts';
+import { TableMemory } from './TableMemory.ts';
+import { directionOf, turnedRing } from './turning.ts';
 
 /** An outline that is packed in one or more turns. */
 export interface Kind {
@@ -22,6 +22,8 @@ export interface Kind {
 /** Outlines with more points than this are simplified, by up to 0.01 mm; the gap grows by as much. */
 const MANY_POINTS = 40;
 const ROUGHNESS = 0.003;
+/** In bytes: what a thread takes for itself when it shares no memory, or when that is full. */
+const OWN_MEMORY = 2 ** 27;
 
 /**
  * All kinds in all their turns, numbered one after another, and how deep any two of them overlap. A shape stands where
@@ -43,12 +45,25 @@ export class TurnedShapes {
   /** The rings that pairs are computed from, and by how much they may be off. */
   private readonly simpler: { ring: Ring; excess: number }[];
   private readonly outlines = new Map<string, Outline>();
-  private readonly pairs: (ShapePair | undefined)[];
   /** Of each shape, from the upper left corner of its box. */
   private readonly discs: Float64Array[];
-  private readonly regions = new Map<string, RegionDepth>();
+  /** Of each shape: the direction of the turn that takes it back. */
+  private readonly cos: Float64Array;
+  private readonly sin: Float64Array;
+  /** Of each pair of shapes, the lower number first: its region in the memory, or 0 as long as nobody needed it. */
+  private readonly regions: Int32Array;
+  private readonly borders = new Map<number, Float64Array>();
+  private memory: TableMemory;
+  private own?: Uint8Array<SharedArrayBuffer>;
+  /** The answer of `wayOut`. */
+  readonly way = new Float64Array(2);
 
-  constructor(private readonly kinds: readonly Kind[]) {
+  /** Threads that search with the same kinds find each other's regions in the memory that they share. */
+  constructor(
+    private readonly kinds: readonly Kind[],
+    shared = new SharedArrayBuffer(OWN_MEMORY),
+  ) {
+    this.memory = new TableMemory(shared, kinds.length ** 2);
     this.first = new Int32Array(kinds.length + 1);
     kinds.forEach(({ turns }, kind) => {
       this.first[kind + 1] = this.first[kind]! + turns.length;
@@ -62,7 +77,9 @@ export class TurnedShapes {
     this.height = new Float64Array(this.count);
     this.left = new Float64Array(this.count);
     this.top = new Float64Array(this.count);
-    this.pairs = new Array(this.count ** 2);
+    this.cos = new Float64Array(this.count);
+    this.sin = new Float64Array(this.count);
+    this.regions = new Int32Array(this.count ** 2);
     this.discs = [];
     this.simpler = kinds.map(({ ring: own, gap }) => {
       // No other part can reach through a mouth narrower than twice the gap.
@@ -82,63 +99,119 @@ export class TurnedShapes {
         this.top[shape] = minY;
         this.width[shape] = maxX - minX;
         this.height[shape] = maxY - minY;
+        const { cos, sin } = directionOf(-turn);
+        this.cos[shape] = cos;
+        this.sin[shape] = sin;
         shape++;
       }
     }
   }
 
-  /** The lower number comes first. */
-  pair(shape: number, other: number): ShapePair {
-    return (this.pairs[shape * this.count + other] ??= this.newPair(shape, other));
-  }
-
   /** How deep `shape` at (x, y) overlaps `other` at (otherX, otherY), each grown by half the gap. */
   depth(shape: number, x: number, y: number, other: number, otherX: number, otherY: number): number {
     return shape <= other
-      ? this.pair(shape, other).depth(x - otherX, y - otherY)
-      : this.pair(other, shape).depth(otherX - x, otherY - y);
+      ? this.pairDepth(shape, other, x - otherX, y - otherY)
+      : this.pairDepth(other, shape, otherX - x, otherY - y);
   }
 
   /** A lower bound of the same, as long as the pair isn't known: to make it known takes a thousand times longer. */
   roughDepth(shape: number, x: number, y: number, other: number, otherX: number, otherY: number): number {
-    const known = shape <= other ? this.pairs[shape * this.count + other] : this.pairs[other * this.count + shape];
-    if (!known) {
-      const gap = this.gapBetween(this.kindOf[shape]!, this.kindOf[other]!);
-      return discDepth(this.discs[shape]!, this.discs[other]!, x - otherX, y - otherY, gap);
-    }
-    return shape <= other ? known.depth(x - otherX, y - otherY) : known.depth(otherX - x, otherY - y);
+    const pair = shape <= other ? shape * this.count + other : other * this.count + shape;
+    if (this.regions[pair] !== 0) return this.depth(shape, x, y, other, otherX, otherY);
+    const gap = this.gapBetween(this.kindOf[shape]!, this.kindOf[other]!);
+    return discDepth(this.discs[shape]!, this.discs[other]!, x - otherX, y - otherY, gap);
+  }
+
+  /** How deep `shape` at (dx, dy) from `other` overlaps it, and in `way` its shortest way out. The lower number is first. */
+  wayOut(shape: number, other: number, dx: number, dy: number): number {
+    const { left, top, way } = this;
+    const region = this.regionOf(shape, other);
+    const cos = this.cos[other]!;
+    const sin = this.sin[other]!;
+    const x = dx + (left[other]! - left[shape]!);
+    const y = dy + (top[other]! - top[shape]!);
+    const depth = wayOutOf(this.memory, region, cos * x - sin * y, sin * x + cos * y, way);
+    const outX = way[0]!;
+    const outY = way[1]!;
+    way[0] = cos * outX + sin * outY;
+    way[1] = cos * outY - sin * outX;
+    return depth;
   }
 
   /** Where `shape` touches `other`: the ends of all edges, x0, y0, x1, y1, as positions of the one from the other. */
   border(shape: number, other: number): Float64Array {
-    return shape <= other ? this.pair(shape, other).border(1) : this.pair(other, shape).border(-1);
+    const pair = shape * this.count + other;
+    let border = this.borders.get(pair);
+    if (!border) {
+      border = shape <= other ? this.newBorder(shape, other) : this.newBorder(other, shape).map((value) => -value);
+      this.borders.set(pair, border);
+    }
+    return border;
+  }
+
+  private newBorder(shape: number, other: number): Float64Array {
+    const region = this.regionOf(shape, other);
+    const border = edgeEndsOf(this.memory, region);
+    const cos = this.cos[other]!;
+    const sin = this.sin[other]!;
+    for (let i = 0; i < border.length; i += 2) {
+      const x = border[i]!;
+      const y = border[i + 1]!;
+      border[i] = cos * x + sin * y - (this.left[other]! - this.left[shape]!);
+      border[i + 1] = cos * y - sin * x - (this.top[other]! - this.top[shape]!);
+    }
+    return border;
+  }
+
+  /** Regions are seen from where the second shape is turned to. */
+  private pairDepth(shape: number, other: number, dx: number, dy: number): number {
+    const { left, top } = this;
+    const region = this.regionOf(shape, other);
+    const cos = this.cos[other]!;
+    const sin = this.sin[other]!;
+    const x = dx + (left[other]! - left[shape]!);
+    const y = dy + (top[other]! - top[shape]!);
+    return depthIn(this.memory, region, cos * x - sin * y, sin * x + cos * y);
   }
 
   private gapBetween(kind: number, other: number): number {
     return Math.min(this.kinds[kind]!.gap, this.kinds[other]!.gap);
   }
 
-  private newPair(shape: number, other: number): ShapePair {
-    const turn = this.turnOf[other]!;
-    const relative = (((this.turnOf[shape]! - turn) % 360) + 360) % 360;
-    const dx = this.left[other]! - this.left[shape]!;
-    const dy = this.top[other]! - this.top[shape]!;
-    return new ShapePair(this.region(this.kindOf[shape]!, this.kindOf[other]!, relative), -turn, dx, dy);
+  /** Where the origin of `shape` must not come when that of `other` is at 0, 0 and both are turned back by its turn. */
+  private regionOf(shape: number, other: number): number {
+    return this.regions[shape * this.count + other] || this.lookUpRegion(shape, other);
   }
 
-  /** Where the origin of a kind, turned, must not come when the other one's origin is at 0, 0. */
-  private region(kind: number, fixed: number, turn: number): RegionDepth {
-    const key = `${kind} ${fixed} ${turn}`;
-    let region = this.regions.get(key);
-    if (!region) {
-      const distance =
-        this.gapBetween(kind, fixed) + ROUGHNESS + this.simpler[kind]!.excess + this.simpler[fixed]!.excess;
-      const standing = this.outline(fixed, 0, 0);
-      const moving = this.outline(kind, turn, distance);
-      region = briefly(() => new RegionDepth(noFitRings(standing, moving).map((ring) => simplified(ring, ROUGHNESS))));
-      this.regions.set(key, region);
-    }
+  private lookUpRegion(shape: number, other: number): number {
+    const kind = this.kindOf[shape]!;
+    const fixed = this.kindOf[other]!;
+    const turn = (((this.turnOf[shape]! - this.turnOf[other]!) % 360) + 360) % 360;
+    const kinds = kind * this.kinds.length + fixed;
+    const region = findRegion(this.memory, kinds, turn) || this.computeRegion(kind, fixed, turn);
+    this.regions[shape * this.count + other] = region;
     return region;
+  }
+
+  private computeRegion(kind: number, fixed: number, turn: number): number {
+    const distance =
+      this.gapBetween(kind, fixed) + ROUGHNESS + this.simpler[kind]!.excess + this.simpler[fixed]!.excess;
+    const standing = this.outline(fixed, 0, 0);
+    const moving = this.outline(kind, turn, distance);
+    return briefly(() => {
+      const rings = noFitRings(standing, moving).map((ring) => simplified(ring, ROUGHNESS));
+      const region = newRegion(this.memory, rings) || newRegion(this.emptyMemory(), rings);
+      publishRegion(this.memory, region, kind * this.kinds.length + fixed, turn);
+      return region;
+    });
+  }
+
+  /** When the memory is full, all regions are forgotten, and from then on this thread has one for itself. */
+  private emptyMemory(): TableMemory {
+    this.own = this.own?.fill(0) ?? new Uint8Array(new SharedArrayBuffer(OWN_MEMORY));
+    this.regions.fill(0);
+    this.memory = new TableMemory(this.own.buffer, this.kinds.length ** 2);
+    return this.memory;
   }
 
   private outline(kind: number, turn: number, growth: number): Outline {

@@ -1,4 +1,4 @@
-import { EASE } from './RegionDepth.ts';
+import { EASE } from './regions.ts';
 import type { TurnedShapes } from './TurnedShapes.ts';
 
 /** 0: x, 1: y. */

@@ -1,8 +1,7 @@
-import { ints } from '../memory.ts';
 import type { Ring } from '../ring.ts';
 import { within } from './within.ts';
 
-/** What a cell can be. On the border it is BORDER and the cell's number among those there. */
+/** What a cell can be. */
 export const OUTSIDE = 0;
 export const INSIDE = 1;
 export const BORDER = 2;
@@ -23,7 +22,11 @@ const ROUNDING = 1e-6;
 let steps = new Int8Array(2048);
 
 /** Tells the cells inside a region from those outside, by how often the rings wind around their centres. */
-export function cellsIn(rings: readonly Ring[], { left, top, perUnit, columns, rows }: Grid): Int32Array {
+export function markInside(
+  cells: Int32Array,
+  rings: readonly Ring[],
+  { left, top, perUnit, columns, rows }: Grid,
+): void {
   const wide = columns + 1;
   if (steps.length < rows * wide) steps = new Int8Array(rows * wide * 2);
   steps.fill(0, 0, rows * wide);
@@ -43,7 +46,6 @@ export function cellsIn(rings: readonly Ring[], { left, top, perUnit, columns, r
       y = nextY;
     }
   }
-  const cells = ints(rows * columns);
   for (let row = 0; row < rows; row++) {
     let winding = 0;
     for (let column = 0; column < columns; column++) {
@@ -51,16 +53,14 @@ export function cellsIn(rings: readonly Ring[], { left, top, perUnit, columns, r
       cells[row * columns + column] = winding === 0 ? OUTSIDE : INSIDE;
     }
   }
-  return cells;
 }
 
-/** Numbers the cells that the rings run through, and answers how many there are. */
+/** Marks the cells that the rings run through. */
 export function markBorder(
   cells: Int32Array,
   rings: readonly Ring[],
   { left, top, perUnit, columns, rows }: Grid,
-): number {
-  let count = 0;
+): void {
   for (const ring of rings) {
     let x = (ring[ring.length - 2]! - left) * perUnit;
     let y = (ring[ring.length - 1]! - top) * perUnit;
@@ -77,13 +77,11 @@ export function markBorder(
         const to = isLevel ? nextX : x + (nextX - x) * within((Math.min(lower, row + 1) - y) / (nextY - y), 1);
         const last = Math.min(columns - 1, Math.floor(Math.max(from, to) + ROUNDING));
         for (let column = Math.max(0, Math.floor(Math.min(from, to) - ROUNDING)); column <= last; column++) {
-          const cell = row * columns + column;
-          if (cells[cell]! < BORDER) cells[cell] = BORDER + count++;
+          cells[row * columns + column] = BORDER;
         }
       }
       x = nextX;
       y = nextY;
     }
   }
-  return count;
 }
