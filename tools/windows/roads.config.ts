@@ -10,6 +10,8 @@ export default defineConfig({
     hookTimeout: 180_000,
     // Each process takes its time to start there.
     expect: { poll: { timeout: 20_000 } },
-    maxWorkers: 4,
+    // Every call of a program goes through the one server process of Wine. What waits for a file asks it all the time, and
+    // another test beside it can take ten times as long.
+    maxWorkers: 1,
   },
 });
