@@ -5,6 +5,7 @@ import ko from '../locales/ko.json' with { type: 'json' };
 import { translateFailReason } from './failReasons.ts';
 import { changeLanguage, initI18n } from './i18n/i18n.ts';
 import { PDF_FAULTS, PICTURE_FAULTS } from './partFaults.ts';
+import { TimeLimitExceeded } from './timeLimit.ts';
 
 test('every fault of a PDF or picture has words in each language, also behind the name of its file', async () => {
   await initI18n('ko', { ko: { translation: ko }, en: { translation: en }, ja: { translation: ja } });
@@ -21,5 +22,6 @@ test('every fault of a PDF or picture has words in each language, also behind th
   expect(translateFailReason("ENOSPC: no space left on device, copyfile 'a.pdf' -> 'b.pdf'")).toBe(
     ja['folderFault.full'],
   );
+  expect(translateFailReason(new TimeLimitExceeded(5000).message)).toBe(ja['folderFault.away']);
   expect(translateFailReason('menu: A.pdf: ERR_NO_PDF')).toBe(`menu: A.pdf: ${translateFailReason('ERR_NO_PDF')}`);
 });

@@ -1,6 +1,7 @@
 import { mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, parse } from 'node:path';
 import { FacilityUnavailable } from '../../host/index.ts';
+import { askFolder } from '../../node/askFolder.ts';
 import { copyOver } from '../../node/deliverFile.ts';
 import { fileExists, makeFolder, readFolder, readWhenFree, replaceFile } from '../../node/files.ts';
 import type { DirectoryEntry, FileChannels } from '../../shared/channels/index.ts';
@@ -37,7 +38,7 @@ export function fileAnswers({ host, runtime, translation }: ShellContext): Answe
     },
 
     'fs:mkdir': async (folder, options = { recursive: true }) => {
-      await mkdir(folder, options);
+      await askFolder(folder, () => mkdir(folder, options));
       return true;
     },
     'fs:writeFile': async (path, text) => {

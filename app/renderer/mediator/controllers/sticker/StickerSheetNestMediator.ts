@@ -1,4 +1,5 @@
 import { messageOf } from '../../../../shared/errors.ts';
+import { translateFailReason } from '../../../../shared/failReasons.ts';
 import type { Notifications, StickerForSheet } from '../../../../shared/mediator/events.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { showMessage } from '../../../widgets/message.ts';
@@ -29,7 +30,8 @@ export class StickerSheetNestMediator extends ScreenMediator {
     } catch (error) {
       this.#spinner.hide();
       const message = messageOf(error);
-      tell(error instanceof NoStickerSheet ? message : t('stickerSheetNest.nestingFailed', { message }));
+      const reason = () => t('stickerSheetNest.nestingFailed', { message: translateFailReason(message) });
+      tell(error instanceof NoStickerSheet ? message : reason());
     }
     this.#spinner.hide();
     this.#isRunning = false;
