@@ -219,7 +219,13 @@ function copyAssets() {
 }
 
 function copyEngineLibraries() {
-  place(join(root, 'node_modules/pdfjs-dist/wasm/jbig2.wasm'), join(engineDir, 'jbig2.wasm'));
+  for (const file of [
+    'pdfjs-dist/wasm/jbig2.wasm',
+    'onnxruntime-web/dist/ort-wasm-simd-threaded.mjs',
+    'onnxruntime-web/dist/ort-wasm-simd-threaded.wasm',
+  ]) {
+    place(join(root, 'node_modules', file), join(engineDir, basename(file)));
+  }
   // Replaced, never written into: it may be a link to the installed library.
   const library = join(engineDir, 'mupdf-wasm.wasm');
   writeFileSync(

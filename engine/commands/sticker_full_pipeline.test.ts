@@ -17,11 +17,11 @@ const resources = resolve(import.meta.dirname, '../../dist/resources');
 const work = mkdtempSync(join(tmpdir(), 'stickers-'));
 afterAll(() => rmSync(work, { recursive: true }));
 
-async function run(payload: EnginePayload) {
+async function run(payload: EnginePayload, environment: NodeJS.ProcessEnv = {}) {
   const { stdout } = await promisify(execFile)(
     process.execPath,
     [join(resources, 'python/engine.js'), 'convert', '--json', JSON.stringify(payload)],
-    { env: { ...process.env, HOME: home, XDG_CACHE_HOME: '' } },
+    { env: { ...process.env, HOME: home, XDG_CACHE_HOME: '', ...environment } },
   );
   const messages = stdout.split('\n').map(readReply);
   return messages.filter((message) => message && !message._done) as EngineMessage[];
@@ -38,6 +38,16 @@ function addJob(id: string, extension: string, picture: Buffer): void {
 const draw = (shapes: string, background = '') =>
   sharp(Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="500" height="300">${background}${shapes}</svg>`));
 
+/** Of the picture without its background, at a place. */
+async function opacityOf(id: string): Promise<(x: number, y: number) => number> {
+  const { data, info } = await sharp(fileOf(id, 'derived/rembg/original_rembg.png'))
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return (x, y) => data[(y * info.width + x) * 4 + 3]!;
+}
+
+const ground = '<rect width="500" height="300" fill="#d8e8f8"/>';
+
 /** The model takes all processors, and others may have work for them too. */
 const whenBusy = { timeout: 240_000 };
 
@@ -48,7 +58,7 @@ test('pictures become stickers: one closed line around all pieces, as far from t
   ];
   const shapes = discs.map(({ x, y, radius }) => `<circle cx="${x}" cy="${y}" r="${radius}" fill="#804020"/>`).join('');
   addJob('pieces', 'png', await draw(shapes).png().toBuffer());
-  const photo = await draw(shapes, '<rect width="500" height="300" fill="#d8e8f8"/>').jpeg().toBuffer();
+  const photo = await draw(shapes, ground).jpeg().toBuffer();
   addJob('photo', 'jpg', photo);
   addJob('half', 'jpg', photo.subarray(0, photo.length / 2));
 
@@ -109,10 +119,28 @@ test('pictures become stickers: one closed line around all pieces, as far from t
     { ok: true, cutline_source: 'layer' },
   ]);
 
-  const { data, info } = await sharp(fileOf('photo', 'derived/rembg/original_rembg.png'))
-    .raw()
-    .toBuffer({ resolveWithObject: true });
-  const opacityAt = (x: number, y: number) => data[(y * info.width + x) * 4 + 3]!;
+  const opacityAt = await opacityOf('photo');
   expect(opacityAt(100, 150)).toBeGreaterThan(250);
   expect(opacityAt(250, 150)).toBeLessThan(5);
 });
+
+test(
+  'where the library of the model can’t be loaded, as on many a new Windows, the background goes',
+  whenBusy,
+  async () => {
+    addJob('disc', 'jpg', await draw('<circle cx="250" cy="150" r="100" fill="#804020"/>', ground).jpeg().toBuffer());
+    const load = `const load = process.dlopen; process.dlopen = (module, file, ...flags) => {
+    if (file.includes('onnxruntime')) throw new Error('The specified module could not be found.');
+    load.call(process, module, file, ...flags);
+  }`;
+    const rules = { skip_rembg_alpha_percent: 10, color_gate_thresh: 20, color_gate_high: 128 };
+    const messages = await run(
+      { type: 'remove_background_image_bulk', hotfolder: work, jobs: [{ job_id: 'disc' }], ...rules },
+      { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(load)}` },
+    );
+    expect(messages).toEqual([{ job_id: 'disc', ok: true }]);
+    const opacityAt = await opacityOf('disc');
+    expect(opacityAt(250, 150)).toBeGreaterThan(250);
+    expect(opacityAt(50, 50)).toBeLessThan(5);
+  },
+);

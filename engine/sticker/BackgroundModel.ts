@@ -2,10 +2,14 @@ import { availableParallelism } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import type { InferenceSession, Tensor } from 'onnxruntime-node';
 import sharp from 'sharp';
+import { messageOf } from '../../app/shared/errors.ts';
 import type { Picture } from './readPicture.ts';
 
 /** The model sees every picture as a square of so many pixels. */
 export const SIDE = 1024;
+
+/** The rest of the application works too: threads that have to wait for one another take twice as long then. */
+const THREADS = Math.ceil(availableParallelism() / 2);
 
 /** Tells a picture's subject from its background. */
 export class BackgroundModel {
@@ -17,16 +21,15 @@ export class BackgroundModel {
     this.#Tensor = tensor;
   }
 
-  /** Not every Windows has what the library needs. Pictures that are transparent already do without it. */
+  /** Pictures that are transparent already do without it. */
   static async load(): Promise<BackgroundModel> {
-    const { InferenceSession, Tensor } = await import('onnxruntime-node');
+    const { InferenceSession, Tensor } = await loadLibrary();
     const file = fileURLToPath(new URL('./background.onnx', import.meta.url));
     return new BackgroundModel(
       await InferenceSession.create(file, {
         // The arena keeps what it once took: another 700 MB for large photos.
         enableCpuMemArena: false,
-        // The rest of the application works too: threads that have to wait for one another take twice as long then.
-        intraOpNumThreads: Math.ceil(availableParallelism() / 2),
+        intraOpNumThreads: THREADS,
         extra: { session: { intra_op: { allow_spinning: '0' } } },
       }),
       Tensor,
@@ -49,5 +52,19 @@ export class BackgroundModel {
     return Uint8Array.from(output!.data as Float32Array, (share) =>
       Math.max(0, Math.min(255, Math.round(share * 255))),
     );
+  }
+}
+
+type Library = Pick<typeof import('onnxruntime-node'), 'InferenceSession' | 'Tensor'>;
+
+/** Not every Windows has what the library needs: there its WebAssembly form does the same in twice the time. */
+async function loadLibrary(): Promise<Library> {
+  try {
+    return await import('onnxruntime-node');
+  } catch (error) {
+    console.error(messageOf(error));
+    const library = await import('onnxruntime-web');
+    library.env.wasm.numThreads = THREADS;
+    return library;
   }
 }
