@@ -135,19 +135,21 @@ test('orders that were missed come with the next list, each once; those of a que
   await downloads.fetchMissed();
   const missed = web.addOrder(notCut());
   await downloads.fetchMissed();
-  expect(pdfs(folders.keyring)).toEqual(['1.pdf']); // Nobody has reason to think that there is more.
-
-  downloads.expectMissed();
-  await downloads.fetchMissed();
   expect(pdfs(folders.keyring)).toEqual(['1.pdf', '2.pdf']);
   expect([off, nameless, missed].map((order) => web.isFetched(order))).toEqual([false, false, true]);
   expect(progress.filter((line) => line.endsWith('complete'))).toEqual(['2/2 complete', '1/1 complete']);
   expect(stage.log.filter((line) => line.includes('꺼짐'))).toHaveLength(1);
 
   await switchOn('sticker_nesting_options');
-  downloads.expectMissed();
   await downloads.fetchMissed();
   expect(pdfs(folders.sticker)).toEqual(['0.pdf']);
+
+  web.addOrder(notCut());
+  await downloads.fetchMissed();
+  expect(pdfs(folders.keyring)).toHaveLength(2); // Nobody has reason to think that there is more.
+  downloads.expectMissed();
+  await downloads.fetchMissed();
+  expect(pdfs(folders.keyring)).toHaveLength(3);
 });
 
 test('an order that could not be had, or a list, is asked for again', async () => {

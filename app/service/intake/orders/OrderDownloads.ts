@@ -31,7 +31,7 @@ export class OrderDownloads {
   /** When each order of this run was delivered. */
   readonly #deliveredAt = new Map<string, number>();
   readonly #slots = new TaskPool(MOST_AT_ONCE);
-  /** Orders may have been announced that we haven't heard of, or have failed. */
+  /** Orders may have been announced that we haven't heard of, have failed, or wait for other settings. */
   #isListDue = true;
   /** The user has heard of them. Those of a queue that is switched off stay in the list. */
   readonly #listed = new Set<string>();
@@ -141,12 +141,14 @@ export class OrderDownloads {
     }
     const settings = await serviceRegistry.get('settings')?.loadSettings(queue.settingsKey);
     if (!settings?.autoDownloadPdf) {
+      this.#isListDue = true; // It may be switched on.
       const reason = `${queue.label} 설정 '주문된 PDF 자동 다운로드' 꺼짐`;
       return logger?.log(`[R2Service] order skip — ${reason}:`, { qkQueue, orderCode });
     }
     const folder = hotFolderOf(await this.core.mediator.request(queue.hotfolderEvent));
     logger?.log('[R2Service] order route:', { ...facts, hotfolderPath: folder });
     if (!folder) {
+      this.#isListDue = true;
       return logger?.warn(`[R2Service] order skip — ${queue.label} 핫폴더 미설정:`, { qkQueue, orderCode });
     }
     if (!signedUrl) return;
