@@ -10,7 +10,10 @@ const SOFT = 6;
 const SAME_TINT = 10;
 /** Of the picture's border. The rest of it may be a subject that is cut tightly. */
 const LEAST_SHARE = 0.75;
-/** A thin line around a photograph is no ground: so much of the border has the colour this far inside, too. */
+/**
+ * A thin line around a photograph is no ground: so much of the border has the colour this far inside, too. Around a label
+ * it is one: there, the print has one colour.
+ */
 const LEAST_SHARE_INSIDE = 0.5;
 const INSIDE = 0.015;
 /** From here on a colour counts as white paper. */
@@ -26,20 +29,21 @@ export function flatGround(
 ): ((at: number) => boolean) | undefined {
   const { pixels, width, height } = picture;
   const border = borderOf(picture, 0);
-  const ground = [0, 1, 2].map((channel) => {
-    const values = border.map((at) => pixels[at * 4 + channel]!).sort((one, other) => one - other);
-    return values[values.length >> 1]!;
-  }) as [number, number, number];
-  const isGround = (at: number, most: number) =>
-    Math.abs(pixels[at * 4]! - ground[0]) <= most &&
-    Math.abs(pixels[at * 4 + 1]! - ground[1]) <= most &&
-    Math.abs(pixels[at * 4 + 2]! - ground[2]) <= most;
+  const ground = usualColor(picture, border);
+  const isLike = (color: Color, at: number, most: number) =>
+    Math.abs(pixels[at * 4]! - color[0]) <= most &&
+    Math.abs(pixels[at * 4 + 1]! - color[1]) <= most &&
+    Math.abs(pixels[at * 4 + 2]! - color[2]) <= most;
+  const isGround = (at: number, most: number) => isLike(ground, at, most);
   const isFlat = (at: number) => isGround(at, NOISE);
   const corners = [0, width - 1, width * (height - 1), width * height - 1];
   const free = border.filter(isFlat);
   const inside = borderOf(picture, Math.ceil(INSIDE * Math.min(width, height)));
   if (!corners.every(isFlat) || free.length < border.length * LEAST_SHARE) return undefined;
-  if (inside.filter(isFlat).length < inside.length * LEAST_SHARE_INSIDE) return undefined;
+  if (inside.filter(isFlat).length < inside.length * LEAST_SHARE_INSIDE) {
+    const print = usualColor(picture, inside);
+    if (inside.filter((at) => isLike(print, at, NOISE)).length < inside.length * LEAST_SHARE) return undefined;
+  }
 
   const brightness = Math.max(1, ground[0] + ground[1] + ground[2]);
   const isShadow = (at: number, from: number) => {
@@ -57,6 +61,16 @@ export function flatGround(
   // A coloured ground also shows within letters and handles, and mixes with the pixels beside it.
   const hasColor = (at: number) => around[at] === 1 || isGround(at, NOISE_AT_EDGES);
   return (at) => hasColor(at) || hasColor(at - 1) || hasColor(at + 1) || hasColor(at - width) || hasColor(at + width);
+}
+
+type Color = readonly [red: number, green: number, blue: number];
+
+function usualColor({ pixels }: Picture, places: readonly number[]): Color {
+  const usual = (channel: number) => {
+    const values = places.map((at) => pixels[at * 4 + channel]!).sort((one, other) => one - other);
+    return values[values.length >> 1]!;
+  };
+  return [usual(0), usual(1), usual(2)];
 }
 
 function borderOf({ width, height }: Picture, depth: number): number[] {

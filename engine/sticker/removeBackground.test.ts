@@ -17,6 +17,9 @@ const ring = '<circle cx="50" cy="50" r="30" fill="none" stroke="#222" stroke-wi
 const shadow = `<filter id="soft"><feGaussianBlur stdDeviation="6"/></filter>
   <rect x="30" y="36" width="44" height="44" opacity=".5" filter="url(#soft)"/>`;
 
+const photograph = (sky: string, grass: string) =>
+  `<path d="${sky}" fill="#7bd"/><path d="${grass}" fill="#685"/>${disc}${ring}`;
+
 /** Whether something is left in the disc, beside it within the ring, in the ring, below the ring, and in the corner. */
 test.each([
   [
@@ -32,15 +35,16 @@ test.each([
     'yes no yes no no',
   ],
   ['a product with its shadow', `<path d="M0 0h100v100h-100z" fill="#fff"/>${shadow}${disc}`, 'yes no no no no'],
+  ['a photograph', photograph('M0 0h100v60h-100z', 'M0 60h100v40h-100z'), 'yes no no no no'],
   [
-    'a photograph',
-    `<path d="M0 0h100v60h-100z" fill="#7bd"/><path d="M0 60h100v40h-100z" fill="#685"/>${disc}${ring}`,
+    'a photograph in a thin frame',
+    `<path d="M0 0h100v100h-100z" fill="#111"/>${photograph('M.5 .5h99v60h-99z', 'M.5 60h99v39.5h-99z')}`,
     'yes no no no no',
   ],
   [
-    'a photograph in a thin frame',
-    `<path d="M0 0h100v100h-100z" fill="#111"/><path d="M.5 .5h99v99h-99z" fill="#7bd"/>${disc}${ring}`,
-    'yes no no no no',
+    'a label with a thin edge',
+    `<path d="M0 0h100v100h-100z" fill="#fff"/><rect x=".5" y=".5" width="99" height="99" rx="8" fill="#fd4"/>${disc}`,
+    'yes yes yes yes no',
   ],
 ])('of %s, the background goes and the print stays', async (_, drawing, left) => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100" width="400" height="400">${drawing}</svg>`;
