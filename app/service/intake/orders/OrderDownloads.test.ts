@@ -82,7 +82,7 @@ test('orders go to the folder of their queue, with what they say of themselves',
   expect(sidecarOf(folders.keyring, 'A B.pdf')).toMatchObject({ order_code: 'order-1', qty: 12, sheet_cut_line: 3 });
   expect(sidecarOf(folders.sticker, '_$sheet.pdf')).toMatchObject({ origin: 'web', nest_unit: 'sheet', qty: 0 });
   expect(received().sort()).toEqual(['order-1', 'order-2']);
-  expect(progress).toEqual(['0/4 start', ...[1, 2, 3, 4].map((n) => `${n}/4 downloading`), '4/4 complete']);
+  expect(progress).toEqual(['0/2 start', '1/2 downloading', '2/2 downloading', '2/2 complete']);
 });
 
 test('a file that waits in the hot folder is not replaced, nor is its record', async () => {
@@ -126,7 +126,7 @@ test('an order that the web service can’t be told of does not come twice', asy
   expect(pdfs(folders.keyring)).toHaveLength(2); // Somebody wants it once more.
 });
 
-test('orders that were missed come with the next list, each once; those of a queue that is off are told of once', async () => {
+test('orders that were missed come with the next list, each once; those of a queue that is off are logged once', async () => {
   const notCut = () => web.serveFile(`${web.orders.length}.pdf`, Buffer.from('a'));
   await serviceRegistry.get('settings')!.saveSettings('sticker_nesting_options', { autoDownloadPdf: false });
   const off = web.addOrder(notCut(), { qkQueue: 'sticker-diecut' });
@@ -137,7 +137,7 @@ test('orders that were missed come with the next list, each once; those of a que
   await downloads.fetchMissed();
   expect(pdfs(folders.keyring)).toEqual(['1.pdf', '2.pdf']);
   expect([off, nameless, missed].map((order) => web.isFetched(order))).toEqual([false, false, true]);
-  expect(progress.filter((line) => line.endsWith('complete'))).toEqual(['2/2 complete', '1/1 complete']);
+  expect(progress.filter((line) => line.endsWith('complete'))).toEqual(['1/1 complete', '1/1 complete']);
   expect(stage.log.filter((line) => line.includes('꺼짐'))).toHaveLength(1);
 
   await switchOn('sticker_nesting_options');

@@ -10,6 +10,7 @@ import type { PeerMessage } from '../../../shared/mediator/events.ts';
 import { KeyedQueue } from '../../../shared/serial.ts';
 import { QK_QUEUES } from '../../../shared/sticker/qkQueue.ts';
 import { TaskPool } from '../../../shared/TaskPool.ts';
+import type { ServiceConsole } from '../../base/Service.ts';
 import { serviceRegistry } from '../../base/ServiceRegistry.ts';
 import { fetchPart, removePart } from '../downloads/fetchPart.ts';
 import { moveIntoFolder } from '../downloads/moveIntoFolder.ts';
@@ -33,8 +34,10 @@ export class OrderDownloads {
   readonly #slots = new TaskPool(MOST_AT_ONCE);
   /** Orders may have been announced that we haven't heard of, have failed, or wait for other settings. */
   #isListDue = true;
-  /** The user has heard of them. Those of a queue that is switched off stay in the list. */
+  /** The log has heard of them. Those of a queue that is switched off stay in the list. */
   readonly #listed = new Set<string>();
+  /** The user has heard that they come. */
+  readonly #told = new Set<string>();
 
   constructor(private readonly core: IntakeCore) {
     this.#receipts = new OrderReceipts(core.logger);
@@ -50,7 +53,9 @@ export class OrderDownloads {
   /** Done when the download has ended. It never fails. */
   async receive(message: PeerMessage): Promise<void> {
     try {
-      await this.#download(announcedOrder(message, performance.now()));
+      const order = announcedOrder(message, performance.now());
+      const folder = await this.#hotFolderFor(order, this.core.logger);
+      if (folder && order.signedUrl) await this.#download(order, folder);
     } catch (error) {
       this.#isListDue = true;
       this.core.logger.error('[R2Service] Download failed:', messageOf(error));
@@ -88,8 +93,19 @@ export class OrderDownloads {
     const askedAt = performance.now();
     const listed = (await this.#list()).map((item) => announcedOrder(item, askedAt));
     const orders = listed.filter(({ key }) => !this.#receipts.isOutdatedIn(askedAt, key));
-    const news = new Set(orders.filter(({ key }) => !this.#listed.has(key)));
-    for (const { key } of news) this.#listed.add(key);
+    const noteFailure = (error: unknown) => {
+      this.#isListDue = true;
+      this.core.logger.error('[R2Service] check_download item failed:', messageOf(error));
+    };
+    const folders = new Map<AnnouncedOrder, string>();
+    for (const order of orders) {
+      const logger = this.#listed.has(order.key) ? undefined : this.core.logger;
+      const folder = await this.#hotFolderFor(order, logger).catch(noteFailure);
+      if (folder) folders.set(order, folder);
+      this.#listed.add(order.key);
+    }
+    const news = new Set([...folders.keys()].filter(({ key }) => !this.#told.has(key)));
+    for (const { key } of news) this.#told.add(key);
     const total = news.size;
     const tell = (current: number, status: 'start' | 'downloading' | 'complete') => {
       if (total > 0) this.core.mediator.notification('R2DownloadProgress', { current, total, status });
@@ -98,16 +114,15 @@ export class OrderDownloads {
     tell(0, 'start');
     let current = 0;
     let failed = 0;
-    const fetch = async (order: AnnouncedOrder) => {
+    const fetch = async (order: AnnouncedOrder, folder: string) => {
       const isNew = news.has(order);
       if (isNew) tell(++current, 'downloading');
-      await this.#download(order, isNew).catch((error) => {
-        this.#isListDue = true;
+      await this.#download(order, folder).catch((error) => {
         if (isNew) failed += 1;
-        this.core.logger.error('[R2Service] check_download item failed:', messageOf(error));
+        noteFailure(error);
       });
     };
-    await Promise.all(orders.map((order) => this.#slots.run(() => fetch(order))));
+    await Promise.all(Array.from(folders, (wanted) => this.#slots.run(() => fetch(...wanted))));
     tell(total - failed, 'complete');
     return total;
   }
@@ -129,30 +144,32 @@ export class OrderDownloads {
       .map((order) => ({ ...order, qk_id, file_name: order['fileName'] }));
   }
 
-  /** Why an order isn't fetched stands in the log once, however often it is listed. */
-  async #download(order: AnnouncedOrder, isNew = true): Promise<void> {
-    const { facts, orderCode, signedUrl, key, heardAt } = order;
-    const logger = isNew ? this.core.logger : undefined;
+  /** Empty for an order that is not fetched, at least not with the settings of now. */
+  async #hotFolderFor({ facts, orderCode }: AnnouncedOrder, logger: ServiceConsole | undefined): Promise<string> {
     const { qk_queue: qkQueue, product_type: productType } = facts;
     const queue = Object.hasOwn(QK_QUEUES, qkQueue) ? QK_QUEUES[qkQueue] : undefined;
     if (!queue) {
       const known = { qkQueue: qkQueue || null, productType: productType || null, orderCode };
-      return logger?.warn('[R2Service] order skip — qkQueue 없음/미지원 (QK 대상 아님):', known);
+      logger?.warn('[R2Service] order skip — qkQueue 없음/미지원 (QK 대상 아님):', known);
+      return '';
     }
     const settings = await serviceRegistry.get('settings')?.loadSettings(queue.settingsKey);
     if (!settings?.autoDownloadPdf) {
       this.#isListDue = true; // It may be switched on.
       const reason = `${queue.label} 설정 '주문된 PDF 자동 다운로드' 꺼짐`;
-      return logger?.log(`[R2Service] order skip — ${reason}:`, { qkQueue, orderCode });
+      logger?.log(`[R2Service] order skip — ${reason}:`, { qkQueue, orderCode });
+      return '';
     }
     const folder = hotFolderOf(await this.core.mediator.request(queue.hotfolderEvent));
     logger?.log('[R2Service] order route:', { ...facts, hotfolderPath: folder });
-    if (!folder) {
-      this.#isListDue = true;
-      return logger?.warn(`[R2Service] order skip — ${queue.label} 핫폴더 미설정:`, { qkQueue, orderCode });
-    }
-    if (!signedUrl) return;
+    if (folder) return folder;
+    this.#isListDue = true;
+    logger?.warn(`[R2Service] order skip — ${queue.label} 핫폴더 미설정:`, { qkQueue, orderCode });
+    return '';
+  }
 
+  async #download(order: AnnouncedOrder, folder: string): Promise<void> {
+    const { key, heardAt } = order;
     const isDelivered = await this.#files.run(key, async () => {
       // Pushed and listed at once, it is one order. Pushed again later, somebody wants it again.
       if ((this.#deliveredAt.get(key) ?? Number.NEGATIVE_INFINITY) > heardAt) return false;
