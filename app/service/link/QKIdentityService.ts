@@ -156,11 +156,7 @@ export class QKIdentityService
     }
     this.identity = known;
     authLog('identity_load', { qk_id: shortId(known.qk_id), has_token: Boolean(known.token) });
-    return this.#refresh(known).catch((error) => {
-      // A full disk must not cut the shop off from its orders.
-      this.logger.warn(`[QKIdentityService] The identity could not be saved: ${messageOf(error)}`);
-      return known;
-    });
+    return this.#refresh(known);
   }
 
   #refresh(record: IdentityRecord): Promise<IdentityRecord> {
@@ -168,7 +164,14 @@ export class QKIdentityService
   }
 
   async #keep(record: IdentityRecord): Promise<IdentityRecord> {
-    await writeIdentity(this.#file, record);
+    const isKnown = this.identity?.qk_id === record.qk_id;
+    try {
+      await writeIdentity(this.#file, record);
+    } catch (error) {
+      // A full disk must not cut the shop off from its orders. Only an id that the next start would not know can't be used.
+      if (!isKnown) throw error;
+      this.logger.warn(`[QKIdentityService] The identity could not be saved: ${messageOf(error)}`);
+    }
     this.identity = record;
     return record;
   }

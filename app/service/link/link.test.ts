@@ -206,3 +206,15 @@ it('starts without an identity when none can be kept, and has one as soon as it 
   rmSync(blocked);
   expect((await identity.ensureIdentity()).qk_id).toHaveLength(32);
 });
+
+it('gets another token, too, when there is no room to save it', async () => {
+  const { identity, start } = createLink();
+  await start();
+  await soon(() => expect(savedIdentity()).toMatchObject({ token: web.token }));
+  const { userDataDir } = runtime();
+  rmSync(userDataDir, { recursive: true });
+  writeFileSync(userDataDir, ''); // Nothing can be written below it.
+  web.token = 'next';
+  web.send({ type: 'SERVER.TOKEN_VALID', valid: false });
+  await soon(() => expect(identity.identity).toMatchObject({ token: 'next' }));
+});
