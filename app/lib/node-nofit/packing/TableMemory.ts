@@ -1,16 +1,16 @@
 /** Threads take their room in pieces of so many numbers. */
-const PIECE = 2 ** 13;
+const PIECE = 2 ** 14;
 /** What is taken begins at multiples of this: a processor reads so many numbers at once. */
-const LINE = 8;
+const LINE = 16;
 /** The first whole number of all: how many numbers are taken. */
 const TAKEN = 0;
 
 /**
  * Tables of numbers in memory that threads share. Room in it is taken and never given back, so what one thread has
- * written stays for all. Whole numbers stand in the same memory: number n has the room of the whole numbers 2n and 2n + 1.
+ * written stays for all. Whole numbers and others stand in the same memory, and each place holds one of either.
  */
 export class TableMemory {
-  readonly numbers: Float64Array;
+  readonly numbers: Float32Array;
   readonly ints: Int32Array;
   /** Where the tables are that all threads look for, as they agree on it; 0 for those that nobody has written yet. */
   readonly directory: Int32Array;
@@ -20,10 +20,10 @@ export class TableMemory {
   private end = 0;
 
   constructor(memory: SharedArrayBuffer, tables: number) {
-    this.numbers = new Float64Array(memory);
+    this.numbers = new Float32Array(memory);
     this.ints = new Int32Array(memory);
-    this.directory = new Int32Array(memory, LINE * Float64Array.BYTES_PER_ELEMENT, tables);
-    this.start = LINE + wholeLines(tables / 2);
+    this.directory = new Int32Array(memory, LINE * Int32Array.BYTES_PER_ELEMENT, tables);
+    this.start = LINE + wholeLines(tables);
   }
 
   /** Where there is room for so many numbers, all of them 0 as yet; or 0 when the memory is full. */

@@ -33,3 +33,17 @@ test('two shapes overlap when they are closer than the gap, and as deep as the w
     expect(distance(at(one, x, y), at(other, 0, 0), 1), place).toBeGreaterThan(gap - 1e-6);
   }
 });
+
+test('a part that fits another by a hair overlaps it on either side of where it fits', () => {
+  const vase = [0, 0, 3.3, 0, 3.3, 2, 2, 2, 2, 6, 6, 6, 6, 2, 4.7, 2, 4.7, 0, 8, 0, 8, 8, 0, 8];
+  for (let width = 2.989; width < 2.996; width += 0.0002) {
+    const part = [0, 0, width, 0, width, 2.7, 0, 2.7];
+    const kinds = [vase, part].map((points) => {
+      return { ring: Float64Array.from(points), turns: [0], allowed: 1, gap: 0.5 };
+    });
+    const shapes = new TurnedShapes(kinds);
+    for (const aside of [-0.2, 0.2]) {
+      expect(shapes.depth(1, 4 - width / 2 + aside, 2.65, 0, 0, 0), `${width} wide, ${aside}`).toBeGreaterThan(0.1);
+    }
+  }
+});

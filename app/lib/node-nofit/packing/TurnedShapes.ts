@@ -1,10 +1,10 @@
 import { withoutBays, withoutTeeth } from '../bays.ts';
 import { briefly } from '../memory.ts';
 import { grownOutline, noFitRings, type Outline, outlineOf } from '../nofit.ts';
-import { boxOf, doubleArea, moved, positive, type Ring } from '../ring.ts';
+import { boxOf, doubleArea, moved, positive, type Ring, tidied } from '../ring.ts';
 import { simplified } from '../simpler.ts';
 import { discDepth, discsIn } from './discs.ts';
-import { depthIn, edgeEndsOf, findRegion, newRegion, publishRegion, wayOutOf } from './regions.ts';
+import { depthIn, EASE, edgeEndsOf, findRegion, newRegion, publishRegion, wayOutOf } from './regions.ts';
 import { TableMemory } from './TableMemory.ts';
 import { directionOf, turnedRing } from './turning.ts';
 
@@ -194,12 +194,16 @@ export class TurnedShapes {
   }
 
   private computeRegion(kind: number, fixed: number, turn: number): number {
-    const distance =
-      this.gapBetween(kind, fixed) + ROUGHNESS + this.simpler[kind]!.excess + this.simpler[fixed]!.excess;
+    const excess = this.simpler[kind]!.excess + this.simpler[fixed]!.excess;
+    // The region's own edges may be off by as much as they are simplified, and its table holds seven digits.
+    const distance = this.gapBetween(kind, fixed) + excess + ROUGHNESS + EASE;
     const standing = this.outline(fixed, 0, 0);
     const moving = this.outline(kind, turn, distance);
     return briefly(() => {
-      const rings = noFitRings(standing, moving).map((ring) => simplified(ring, ROUGHNESS));
+      // Narrow slits close to lines without width; beside the end of such a line nobody can tell inside from outside.
+      const rings = noFitRings(standing, moving)
+        .map((ring) => tidied(simplified(ring, ROUGHNESS), EASE))
+        .filter(({ length }) => length > 0);
       const region = newRegion(this.memory, rings) || newRegion(this.emptyMemory(), rings);
       publishRegion(this.memory, region, kind * this.kinds.length + fixed, turn);
       return region;

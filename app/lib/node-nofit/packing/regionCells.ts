@@ -17,7 +17,7 @@ export interface Grid {
 }
 
 /** Less than this, in cells, an edge may reach over without being noticed. */
-const ROUNDING = 1e-6;
+const ROUNDING = 1e-5;
 
 let steps = new Int8Array(2048);
 

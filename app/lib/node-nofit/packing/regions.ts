@@ -3,7 +3,7 @@ import { BORDER, INSIDE, markBorder, markInside, OUTSIDE } from './regionCells.t
 import type { TableMemory } from './TableMemory.ts';
 import { within } from './within.ts';
 
-// Says of every position how deep it lies in a region, that is how long the shortest way out is. In the grid's cells on
+// How deep a position lies in a region, that is how long the shortest way out is. In the grid's cells on
 // the border this is exact; further inside it is interpolated between the corners of a cell.
 //
 // A region is a table, and known by its place in the memory. Corners are measured and edges listed when they are first
@@ -14,21 +14,21 @@ export const EASE = 1e-4;
 /** No overlap: what comes deeper than this may truly touch the region. */
 export const FREE = 0.9 * EASE;
 
-/** A table begins with these numbers, then has the corners and the edges… */
+/** A table begins with its grid, and with where all else stands that belongs to it. */
 const LEFT = 0;
 const TOP = 1;
 const RIGHT = 2;
 const BOTTOM = 3;
 const PER_UNIT = 4;
-const TURN = 8;
-const HEADER = 16;
-/** …and with these whole numbers: how many columns of cells there are, where all else begins, and the next region. */
-const COLUMNS = 10;
-const CELLS = 11;
-const CORNERS = 12;
-const BLOCKS = 13;
-const ALL_EDGES = 14;
-const NEXT = 18;
+const COLUMNS = 5;
+const CELLS = 6;
+const CORNERS = 7;
+const BLOCKS = 8;
+const ALL_EDGES = 9;
+/** The turn between its two kinds of shapes, and the next region of these. */
+const TURN = 10;
+const NEXT = 11;
+const HEADER = 12;
 
 /**
  * Numbers kept for an edge: where it starts, its direction and its length. Before the first edge of a ring its last one
@@ -46,55 +46,57 @@ let distances = new Float64Array(1024);
 const nearest = new Float64Array(4);
 
 /** The region that some thread has published for two kinds of shapes and the turn between them; 0 if there is none. */
-export function findRegion({ numbers, ints, directory }: TableMemory, kinds: number, turn: number): number {
+export function findRegion({ ints, directory }: TableMemory, kinds: number, turn: number): number {
   let region = directory[kinds]!;
-  while (region !== 0 && numbers[region + TURN] !== turn) region = ints[region * 2 + NEXT]!;
+  while (region !== 0 && ints[region + TURN] !== wholeTurn(turn)) region = ints[region + NEXT]!;
   return region;
 }
 
 export function publishRegion(memory: TableMemory, region: number, kinds: number, turn: number): void {
-  const { numbers, ints, directory } = memory;
-  numbers[region + TURN] = turn;
+  const { ints, directory } = memory;
+  ints[region + TURN] = wholeTurn(turn);
   let next = Atomics.load(directory, kinds);
   for (let before = -1; before !== next; ) {
     before = next;
-    ints[region * 2 + NEXT] = next;
+    ints[region + NEXT] = next;
     next = Atomics.compareExchange(directory, kinds, next, region);
   }
+}
+
+/** Turns are as many millionths of a degree. */
+function wholeTurn(turn: number): number {
+  return Math.round(turn * 1e6);
 }
 
 /** Outer rings have positive area, holes negative. Answers 0 when there is no room for another region. */
 export function newRegion(memory: TableMemory, rings: readonly Ring[]): number {
   const { numbers, ints } = memory;
   const boxes = rings.length > 0 ? rings.map(boxOf) : [{ minX: 0, minY: 0, maxX: 0, maxY: 0 }];
-  const left = Math.min(...boxes.map(({ minX }) => minX));
-  const top = Math.min(...boxes.map(({ minY }) => minY));
-  const right = Math.max(...boxes.map(({ maxX }) => maxX));
-  const bottom = Math.max(...boxes.map(({ maxY }) => maxY));
-  const perUnit = CELLS_ALONG / Math.max(right - left, bottom - top, 1e-9);
+  const left = Math.fround(Math.min(...boxes.map(({ minX }) => minX)));
+  const top = Math.fround(Math.min(...boxes.map(({ minY }) => minY)));
+  const right = Math.fround(Math.max(...boxes.map(({ maxX }) => maxX)));
+  const bottom = Math.fround(Math.max(...boxes.map(({ maxY }) => maxY)));
+  const perUnit = Math.fround(CELLS_ALONG / Math.max(right - left, bottom - top, 1e-9));
   const columns = Math.floor((right - left) * perUnit) + 1;
   const rows = Math.floor((bottom - top) * perUnit) + 1;
   const edges = rings.reduce((sum, ring) => sum + ring.length / 2, 0);
 
-  const cornersLength = (columns + 1) * (rows + 1);
-  const edgesLength = (edges + 2 * rings.length) * EDGE;
-  const intsLength = columns * rows + Math.ceil(columns / BLOCK) * Math.ceil(rows / BLOCK) + 1 + edges;
-  const region = memory.take(HEADER + cornersLength + edgesLength + Math.ceil(intsLength / 2));
+  const cells = HEADER;
+  const corners = cells + columns * rows;
+  const blocks = corners + (columns + 1) * (rows + 1);
+  const allEdges = blocks + Math.ceil(columns / BLOCK) * Math.ceil(rows / BLOCK);
+  const firstEdge = allEdges + 1 + edges;
+  const region = memory.take(firstEdge + (edges + 2 * rings.length) * EDGE);
   if (region === 0) return 0;
   numbers.set([left, top, right, bottom, perUnit], region);
-  const corners = region + HEADER;
-  const firstEdge = corners + cornersLength;
-  const cells = (firstEdge + edgesLength) * 2;
-  const blocks = cells + columns * rows;
-  const allEdges = cells + intsLength - 1 - edges;
-  ints.set([columns, cells, corners, blocks, allEdges], region * 2 + COLUMNS);
+  ints.set([columns, region + cells, region + corners, region + blocks, region + allEdges], region + COLUMNS);
   const grid = { left, top, perUnit, columns, rows };
-  const ownCells = ints.subarray(cells, blocks);
+  const ownCells = ints.subarray(region + cells, region + corners);
   markInside(ownCells, rings, grid);
   markBorder(ownCells, rings, grid);
-  ints[allEdges] = edges;
-  let listed = allEdges;
-  let e = firstEdge;
+  let listed = region + allEdges;
+  let e = region + firstEdge;
+  ints[listed] = edges;
   for (const ring of rings) {
     const last = ring.length - 2;
     writeEdge(numbers, e, ring, last);
@@ -109,7 +111,7 @@ export function newRegion(memory: TableMemory, rings: readonly Ring[]): number {
   return region;
 }
 
-function writeEdge(numbers: Float64Array, e: number, ring: Ring, i: number): void {
+function writeEdge(numbers: Float32Array, e: number, ring: Ring, i: number): void {
   const next = i + 2 < ring.length ? i + 2 : 0;
   const dx = ring[next]! - ring[i]!;
   const dy = ring[next + 1]! - ring[i + 1]!;
@@ -132,15 +134,15 @@ export function depthIn(memory: TableMemory, region: number, x: number, y: numbe
   const row = (y - top) * perUnit;
   const c = column | 0;
   const r = row | 0;
-  const columns = ints[region * 2 + COLUMNS]!;
-  const cell = ints[region * 2 + CELLS]! + r * columns + c;
+  const columns = ints[region + COLUMNS]!;
+  const cell = ints[region + CELLS]! + r * columns + c;
   const kind = ints[cell]!;
   if (kind === OUTSIDE) return 0;
   if (kind !== INSIDE) {
     const edges = kind === BORDER ? edgesOfCell(memory, region, c, r) : kind;
     return Math.max(0, EASE + distanceInside(memory, edges, x, y));
   }
-  const corner = ints[region * 2 + CORNERS]! + r * (columns + 1) + c;
+  const corner = ints[region + CORNERS]! + r * (columns + 1) + c;
   const below = corner + columns + 1;
   const upperLeft = numbers[corner] || measureCorner(memory, region, c, r, corner);
   const upperRight = numbers[corner + 1] || measureCorner(memory, region, c, r, corner + 1);
@@ -173,7 +175,7 @@ export function wayOutOf(memory: TableMemory, region: number, x: number, y: numb
 
 /** x0, y0, x1, y1 of each edge. */
 export function edgeEndsOf({ numbers, ints }: TableMemory, region: number): Float64Array {
-  const list = ints[region * 2 + ALL_EDGES]!;
+  const list = ints[region + ALL_EDGES]!;
   const ends = new Float64Array(ints[list]! * 4);
   for (let i = 0; i < ends.length; i += 4) {
     const e = ints[list + 1 + i / 4]!;
@@ -230,7 +232,7 @@ function edgesNear(memory: TableMemory, region: number, x: number, y: number): n
   const perUnit = numbers[region + PER_UNIT]!;
   const column = ((x - left) * perUnit) | 0;
   const row = ((y - top) * perUnit) | 0;
-  const kind = ints[ints[region * 2 + CELLS]! + row * ints[region * 2 + COLUMNS]! + column]!;
+  const kind = ints[ints[region + CELLS]! + row * ints[region + COLUMNS]! + column]!;
   if (kind === OUTSIDE) return 0;
   if (kind === INSIDE) return edgesOfBlock(memory, region, column, row);
   return kind === BORDER ? edgesOfCell(memory, region, column, row) : kind;
@@ -238,16 +240,17 @@ function edgesNear(memory: TableMemory, region: number, x: number, y: number): n
 
 function measureCorner(memory: TableMemory, region: number, column: number, row: number, corner: number): number {
   const { numbers, ints } = memory;
-  const wide = ints[region * 2 + COLUMNS]! + 1;
-  const index = corner - ints[region * 2 + CORNERS]!;
+  const wide = ints[region + COLUMNS]! + 1;
+  const index = corner - ints[region + CORNERS]!;
   const x = numbers[region + LEFT]! + (index % wide) / numbers[region + PER_UNIT]!;
   const y = numbers[region + TOP]! + Math.floor(index / wide) / numbers[region + PER_UNIT]!;
-  return (numbers[corner] = Math.abs(distanceInside(memory, edgesOfBlock(memory, region, column, row), x, y)));
+  numbers[corner] = Math.abs(distanceInside(memory, edgesOfBlock(memory, region, column, row), x, y));
+  return numbers[corner]!;
 }
 
 function edgesOfCell(memory: TableMemory, region: number, column: number, row: number): number {
   const { ints } = memory;
-  const cell = ints[region * 2 + CELLS]! + row * ints[region * 2 + COLUMNS]! + column;
+  const cell = ints[region + CELLS]! + row * ints[region + COLUMNS]! + column;
   const list = listNear(memory, region, edgesOfBlock(memory, region, column, row), column, row, 1);
   // Only then do other threads see the list when all of it is written.
   Atomics.store(ints, cell, list);
@@ -259,10 +262,10 @@ function edgesOfBlock(memory: TableMemory, region: number, column: number, row: 
   const { ints } = memory;
   const across = Math.floor(column / BLOCK);
   const down = Math.floor(row / BLOCK);
-  const block = ints[region * 2 + BLOCKS]! + down * Math.ceil(ints[region * 2 + COLUMNS]! / BLOCK) + across;
+  const block = ints[region + BLOCKS]! + down * Math.ceil(ints[region + COLUMNS]! / BLOCK) + across;
   const known = ints[block]!;
   if (known !== 0) return known;
-  const list = listNear(memory, region, ints[region * 2 + ALL_EDGES]!, across * BLOCK, down * BLOCK, BLOCK);
+  const list = listNear(memory, region, ints[region + ALL_EDGES]!, across * BLOCK, down * BLOCK, BLOCK);
   Atomics.store(ints, block, list);
   return list;
 }
@@ -297,7 +300,7 @@ function listNear(
   const limit = least + (cells * DIAGONAL) / perUnit;
   let near = 0;
   for (let i = 0; i < count; i++) if (distances[i]! <= limit) near++;
-  const list = memory.take((1 + near) / 2) * 2;
+  const list = memory.take(1 + near);
   // Without room for a list the longer one does as well, only more slowly.
   if (list === 0) return from;
   ints[list] = near;
