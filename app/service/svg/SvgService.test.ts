@@ -214,11 +214,12 @@ it('measures a sticker again when the name of its die cut is now one of a kiss c
   bus.addService('svg', service);
   const names = {
     foreign: 'data-names="Old,CutContour" data-sought="Old"',
+    earlier: 'data-names="CutContour"',
     otherWayRound: 'data-names="PerfCutContour" data-sought="PerfCutContour"',
     ours: 'data-names="CutContour" data-sought=""',
   };
   for (const [jobId, attributes] of Object.entries(names)) {
-    part(jobId);
+    part(jobId, {}, { source_type: jobId === 'ours' ? 'image' : 'pdf' });
     for (const ending of ['', '_flattened']) drawn(jobId, `<svg ${attributes}>`, ending);
   }
   const measuredAfter = async (dieCutSpotName: string) => {

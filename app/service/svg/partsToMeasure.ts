@@ -18,8 +18,9 @@ export async function measuredUnderOtherNames(workPath: string, names: CutLayerN
     const { svg, flattened } = jobFiles(workPath, jobId);
     const drawing = (await fileExists(flattened)) && (await readText(svg).catch(() => null));
     const [, by, sought = ''] = (drawing && / data-names="([^"]*)"(?: data-sought="([^"]*)")?/.exec(drawing)) || [];
-    const isNowKiss = sought && by?.split(',').some((name) => notDie.includes(name));
-    if (isNowKiss || (by === '' && sought !== layer)) found.push(jobId);
+    const isNowKiss = by?.split(',').some((name) => notDie.includes(name));
+    // Stickers that were made here are known by their layers, whatever their inks are called.
+    if (isNowKiss ? await takesCutLineFromPdf(workPath, jobId) : by === '' && sought !== layer) found.push(jobId);
   }
   return found;
 }
