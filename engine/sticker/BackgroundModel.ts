@@ -57,7 +57,7 @@ export class BackgroundModel {
 
 type Library = Pick<typeof import('onnxruntime-node'), 'InferenceSession' | 'Tensor'>;
 
-/** Not every Windows has what the library needs: there its WebAssembly form does the same in twice the time. */
+/** Not every Windows has what the library needs: there its WebAssembly form does the same in four times the time. */
 async function loadLibrary(): Promise<Library> {
   try {
     return await import('onnxruntime-node');
