@@ -1,5 +1,6 @@
 import type { Type3RgbFix } from '../../app/shared/intake/spot2cmykCommand.ts';
 import { PageFont } from '../inspect/PageFont.ts';
+import { START } from '../pdf/GraphicsState.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { identityOf } from '../pdf/objects.ts';
 import { writeNumbers } from '../pdf/values.ts';
@@ -66,7 +67,7 @@ export class LetterConversion {
     const { fill } = state;
     const colors = this.formColors.get(number) ?? new Set();
     this.formColors.set(number, colors.add(fill.rgb && isPlain(fill) ? writeNumbers(...fill.rgb) : ''));
-    if (!this.#passed.has(number)) this.#passed.set(number, state);
+    if (!this.#passed.has(number)) this.#passed.set(number, { ...state });
   }
 
   #edit(piece: Piece): Uint8Array | undefined {
@@ -83,7 +84,7 @@ export class LetterConversion {
   #startOf({ kind, object }: Piece): LetterState {
     const number = object.asIndirect();
     const passed = kind === 'form' ? this.#passed.get(number) : undefined;
-    if (!passed) return { fill: noColor(), stroke: noColor(), textMode: 0 };
+    if (!passed) return { ...START, fill: noColor(), stroke: noColor() };
     const [color, ...others] = this.#knownColors.get(number) ?? [];
     const isKnown = Boolean(color) && !others.length;
     return { ...passed, fill: { ...noColor(), rgb: passed.fill.rgb, isKnown }, stroke: noColor() };

@@ -3,9 +3,10 @@ import { readInk } from '../inspect/inks.ts';
 import type { PageFont } from '../inspect/PageFont.ts';
 import { outlinedGlyphInk } from '../mend/type3/outlinedGlyph.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from '../pdf/contentStream.ts';
+import { GraphicsState, type Inks, operatorsFor, type State } from '../pdf/GraphicsState.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { isForm, resourceNamed } from '../pdf/objects.ts';
-import { CLIPS_ONLY, INVISIBLE } from '../pdf/textModes.ts';
+import { CLIPS_ONLY, INVISIBLE, SHOWS_TEXT } from '../pdf/textModes.ts';
 import { type PdfValue, writeNumbers } from '../pdf/values.ts';
 import type { Piece } from '../rewrite/editContents.ts';
 import type { LetterConversion } from './LetterConversion.ts';
@@ -26,12 +27,7 @@ export interface ColorSetting {
   isUsedElsewhere: boolean;
 }
 
-export interface LetterState {
-  readonly fill: ColorSetting;
-  readonly stroke: ColorSetting;
-  readonly font?: PageFont | undefined;
-  readonly textMode: number;
-}
+export type LetterState = State<ColorSetting, PageFont>;
 
 export const noColor = (): ColorSetting => ({ operations: [], depth: 0, letters: [], isUsedElsewhere: false });
 
@@ -54,13 +50,17 @@ export class LetterPiece {
   readonly #conversion: LetterConversion;
   readonly #piece: Piece;
   readonly #settings = new Set<ColorSetting>();
-  readonly #saved: LetterState[] = [];
-  #state: LetterState;
+  readonly #state: GraphicsState<ColorSetting, PageFont>;
 
   constructor(conversion: LetterConversion, piece: Piece, start: LetterState) {
     this.#conversion = conversion;
     this.#piece = piece;
-    this.#state = start;
+    const inks: Inks<ColorSetting> = {
+      of: (operation) => this.#setColor([operation]),
+      in: (_, operation) => this.#setColor([operation]),
+      mixed: (former, operation) => this.#goOn(former, operation),
+    };
+    this.#state = new GraphicsState(piece.resources, start, { inks, fontOf: (font) => conversion.fontOf(font) });
     this.#settings.add(start.fill);
   }
 
@@ -78,70 +78,20 @@ export class LetterPiece {
   }
 
   #apply(operation: Operation): void {
-    const { operator, operands } = operation;
-    switch (operator) {
-      case 'q':
-        this.#saved.push(this.#state);
-        break;
-      case 'Q':
-        this.#state = this.#saved.pop() ?? this.#state;
-        break;
-      case 'g':
-      case 'k':
-      case 'rg':
-      case 'cs':
-        this.#setColor('fill', [operation]);
-        break;
-      case 'G':
-      case 'K':
-      case 'RG':
-      case 'CS':
-        this.#setColor('stroke', [operation]);
-        break;
-      case 'sc':
-      case 'scn':
-        this.#goOn('fill', operation);
-        break;
-      case 'SC':
-      case 'SCN':
-        this.#goOn('stroke', operation);
-        break;
-      case 'Tf':
-        this.#useFont(this.#named('Font', operands[0]));
-        break;
-      case 'gs': {
-        const settings = this.#named('ExtGState', operands[0]);
-        const font = settings.isDictionary() ? settings.get('Font') : settings;
-        if (font.isArray()) this.#useFont(font.get(0));
-        break;
-      }
-      case 'Tr':
-        this.#state = { ...this.#state, textMode: operation.numbers[0] ?? 0 };
-        break;
-      case 'Tj':
-      case 'TJ':
-      case "'":
-      case '"':
-        this.#show(operation);
-        break;
-      case 'Do':
-        this.#draw(operation);
-        break;
-      default:
-        this.#state.fill.isUsedElsewhere = true;
-        this.#state.stroke.isUsedElsewhere = true;
-    }
+    const { operator } = operation;
+    if (SHOWS_TEXT.has(operator)) this.#show(operation);
+    else if (operator === 'Do') this.#draw(operation);
+    else if (PAINTS.has(operator)) {
+      this.#state.now.fill.isUsedElsewhere = true;
+      this.#state.now.stroke.isUsedElsewhere = true;
+    } else this.#state.apply(operation);
   }
 
   #named(kind: string, name: PdfValue | undefined): mupdf.PDFObject {
     return resourceNamed(this.#piece.resources, kind, name);
   }
 
-  #useFont(font: mupdf.PDFObject): void {
-    this.#state = { ...this.#state, font: font.isDictionary() ? this.#conversion.fontOf(font) : undefined };
-  }
-
-  #setColor(kind: 'fill' | 'stroke', operations: readonly Operation[]): void {
+  #setColor(operations: readonly Operation[]): ColorSetting {
     const [first, last = first] = operations;
     const isDeviceRgb = /^rg$/i.test(first!.operator);
     const selects = /^cs$/i.test(first!.operator);
@@ -153,21 +103,20 @@ export class LetterPiece {
         : named;
     const numbers = last === first && selects ? [0, 0, 0] : last!.numbers;
     const isRgb = space && !isPatternOrTable(space) && readInk(space).isRgb && numbers.length === 3;
-    const setting = { ...noColor(), operations, depth: this.#saved.length, ...(isRgb && { rgb: numbers, space }) };
+    const setting = { ...noColor(), operations, depth: this.#state.depth, ...(isRgb && { rgb: numbers, space }) };
     this.#settings.add(setting);
-    this.#state = { ...this.#state, [kind]: setting };
+    return setting;
   }
 
   /** A new colour in the same space, which therefore has to stay selected. */
-  #goOn(kind: 'fill' | 'stroke', operation: Operation): void {
-    const former = this.#state[kind];
+  #goOn(former: ColorSetting, operation: Operation): ColorSetting {
     former.isUsedElsewhere = true;
-    if (former.operations.length) this.#setColor(kind, [former.operations[0]!, operation]);
-    else this.#state = { ...this.#state, [kind]: noColor() };
+    const [first] = former.operations;
+    return first ? this.#setColor([first, operation]) : noColor();
   }
 
   #show(operation: Operation): void {
-    const { font, fill, stroke, textMode } = this.#state;
+    const { font, fill, stroke, textMode } = this.#state.now;
     if (font?.isType3 && font.isDrawnInTextColor) {
       const isSeen = textMode !== INVISIBLE && textMode !== CLIPS_ONLY && hasLetters(operation, font);
       if (isSeen) this.#noteLetter(fill, operation);
@@ -179,16 +128,16 @@ export class LetterPiece {
 
   #draw(operation: Operation): void {
     const object = this.#named('XObject', operation.operands[0]);
-    const { fill, stroke } = this.#state;
+    const { fill, stroke } = this.#state.now;
     if (outlinedGlyphInk(object) === 'Text') {
       this.#noteLetter(fill, operation);
       // The lines of a letter were given its colour just before it.
-      if (stroke.rgb && stroke.depth > 0 && stroke.depth === this.#saved.length) stroke.letters.push(operation);
+      if (stroke.rgb && stroke.depth > 0 && stroke.depth === this.#state.depth) stroke.letters.push(operation);
       return;
     }
     fill.isUsedElsewhere = true;
     stroke.isUsedElsewhere = true;
-    if (object.isStream() && isForm(object)) this.#conversion.passState(object, this.#state);
+    if (object.isStream() && isForm(object)) this.#conversion.passState(object, this.#state.now);
   }
 
   #noteLetter(fill: ColorSetting, operation: Operation): void {
@@ -220,9 +169,8 @@ export class LetterPiece {
   }
 }
 
-const OPERATORS = new Set(
-  'q Q g k rg cs G K RG CS sc scn SC SCN Tf gs Tr Tj TJ \' " Do f F f* S s B B* b b* BI sh'.split(' '),
-);
+const PAINTS = new Set(['f', 'F', 'f*', 'S', 's', 'B', 'B*', 'b', 'b*', 'BI', 'sh']);
+const OPERATORS = operatorsFor(['fill', 'stroke', 'font', 'textMode'], ['Do', ...PAINTS, ...SHOWS_TEXT]);
 
 const isPatternOrTable = (space: mupdf.PDFObject) =>
   space.isArray() && /^\/(Pattern|Indexed|I)$/.test(space.get(0).toString());

@@ -7,7 +7,7 @@ import { entriesOf, identityOf, pagesOf, resourcesWithin } from '../pdf/objects.
 import { editContents, type Piece } from '../rewrite/editContents.ts';
 import type { LaterContents } from '../rewrite/Revisions.ts';
 import { convertImage, type Refuse } from './pictures.ts';
-import { type PaintState, SpotPiece, START } from './SpotPiece.ts';
+import { BEGINNING, type PaintState, SpotPiece } from './SpotPiece.ts';
 import type { SpotPlan } from './SpotPlan.ts';
 import { SpotSpace } from './SpotSpace.ts';
 import { convertShading } from './shadings.ts';
@@ -130,7 +130,7 @@ export class SpotConversion {
 
   passState(form: mupdf.PDFObject, state: PaintState): void {
     const number = form.asIndirect();
-    if (!this.#passed.has(number)) this.#passed.set(number, state);
+    if (!this.#passed.has(number)) this.#passed.set(number, { ...state });
   }
 
   stateOf(settings: object): mupdf.PDFObject {
@@ -151,7 +151,7 @@ export class SpotConversion {
     if (kind === 'softmask') return undefined; // It leaves no ink, whatever its colours are.
     this.#holders.push(resources, object);
     const start = kind === 'form' ? this.#passed.get(object.asIndirect()) : undefined;
-    return new SpotPiece(this, piece, start ?? START).run();
+    return new SpotPiece(this, piece, start ?? BEGINNING).run();
   }
 
   /** Presses look there for the inks that a file needs. */

@@ -1,8 +1,9 @@
-import { effectsIn } from '../inspect/effects.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from '../pdf/contentStream.ts';
+import { GraphicsState, type Inks, operatorsFor, START, type State } from '../pdf/GraphicsState.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { isForm, resourceNamed } from '../pdf/objects.ts';
 import { OwnNames } from '../pdf/ownResources.ts';
+import { SHOWS_TEXT } from '../pdf/textModes.ts';
 import { type PdfValue, writeValue } from '../pdf/values.ts';
 import type { Piece } from '../rewrite/editContents.ts';
 import type { SpotConversion } from './SpotConversion.ts';
@@ -18,44 +19,25 @@ interface Paint {
   readonly isBlack?: boolean;
 }
 
-export interface PaintState {
-  readonly fill: Paint;
-  readonly stroke: Paint;
-  readonly overprintsFill: boolean;
-  readonly overprintsStroke: boolean;
-  /** As `OPM` says it: 1 lets inks of which a colour has none stay below it. */
-  readonly overprintMode: number;
-  readonly isNormal: boolean;
-  /** As `Tr` numbers it. */
-  readonly textMode: number;
+export interface PaintState extends State<Paint, undefined> {
   /** The new content multiplies here in place of overprinting. */
-  readonly multiplies: boolean;
+  multiplies: boolean;
 }
 
 /** That which a colour space begins with. */
 interface FirstColor {
   edit: Edit;
-  kind: 'fill' | 'stroke';
+  isForLines: boolean;
 }
 
-export const START: PaintState = {
-  fill: {},
-  stroke: {},
-  overprintsFill: false,
-  overprintsStroke: false,
-  overprintMode: 0,
-  isNormal: true,
-  textMode: 0,
-  multiplies: false,
-};
+export const BEGINNING: PaintState = { ...START, fill: {}, stroke: {}, multiplies: false };
 
 /** Rewrites one piece of content so that it paints in process colours, where spot colours were. */
 export class SpotPiece {
   readonly #conversion: SpotConversion;
   readonly #piece: Piece;
   readonly #edits: Edit[] = [];
-  readonly #saved: PaintState[] = [];
-  #state: PaintState;
+  readonly #state: GraphicsState<Paint, undefined, PaintState>;
   /** Where the path began that is being built: nothing but its own operators may stand inside it. */
   #pathStart: number | undefined;
   #hasNewObjects = false;
@@ -67,56 +49,27 @@ export class SpotPiece {
   constructor(conversion: SpotConversion, piece: Piece, start: PaintState) {
     this.#conversion = conversion;
     this.#piece = piece;
-    this.#state = start;
+    const inks: Inks<Paint> = {
+      of: (operation) => ({ isBlack: isBlack(operation) }),
+      in: (space, operation) => this.#useSpace(space, operation),
+      mixed: (paint, operation) => this.#useColor(paint, operation),
+    };
+    this.#state = new GraphicsState(piece.resources, start, { inks });
   }
 
   /** The new content, or nothing where all stays as it was. */
   run(): Uint8Array | undefined {
     const { content } = this.#piece;
-    for (const operation of readOperations(content)) this.#apply(operation);
+    for (const operation of readOperations(content, OPERATORS)) this.#apply(operation);
     return this.#edits.length || this.#hasNewObjects ? applyEdits(content, this.#edits) : undefined;
   }
 
   #apply(operation: Operation): void {
-    const { operator } = operation;
     const firstColor = this.#firstColor;
-    this.#firstColor = undefined;
-    switch (operator) {
-      case 'q':
-        this.#saved.push(this.#state);
-        break;
-      case 'Q':
-        this.#state = this.#saved.pop() ?? this.#state;
-        break;
-      case 'cs':
-        this.#useSpace(operation, 'fill');
-        break;
-      case 'CS':
-        this.#useSpace(operation, 'stroke');
-        break;
-      case 'sc':
-      case 'scn':
-        this.#useColor(operation, 'fill', firstColor);
-        break;
-      case 'SC':
-      case 'SCN':
-        this.#useColor(operation, 'stroke', firstColor);
-        break;
-      case 'g':
-      case 'rg':
-      case 'k':
-        this.#set({ fill: { isBlack: isBlack(operation) } });
-        break;
-      case 'G':
-      case 'RG':
-      case 'K':
-        this.#set({ stroke: { isBlack: isBlack(operation) } });
-        break;
+    switch (operation.operator) {
       case 'gs':
-        this.#useState(this.#named('ExtGState', operation.operands[0]));
-        break;
-      case 'Tr':
-        this.#set({ textMode: operation.numbers[0] ?? 0 });
+        this.#state.apply(operation);
+        if (this.#state.settingsOf(operation).blendMode) this.#state.now.multiplies = false;
         break;
       case 'm':
       case 're':
@@ -144,7 +97,7 @@ export class SpotPiece {
       case 'TJ':
       case "'":
       case '"': {
-        const mode = this.#state.textMode % 4; // From 4 on, the letters cut off what follows, too.
+        const mode = this.#state.now.textMode % 4; // From 4 on, the letters cut off what follows, too.
         this.#paint(operation, mode === 0 || mode === 2, mode === 1 || mode === 2);
         break;
       }
@@ -157,11 +110,10 @@ export class SpotPiece {
       case 'BI':
         this.#passInlineImage(operation);
         break;
+      default:
+        this.#state.apply(operation);
     }
-  }
-
-  #set(change: Partial<PaintState>): void {
-    this.#state = { ...this.#state, ...change };
+    if (this.#firstColor === firstColor) this.#firstColor = undefined;
   }
 
   #named(kind: string, name: PdfValue | undefined): mupdf.PDFObject {
@@ -172,49 +124,38 @@ export class SpotPiece {
     this.#edits.push({ from: start, to: end, text });
   }
 
-  #useSpace(operation: Operation, kind: 'fill' | 'stroke'): void {
-    const object = this.#named('ColorSpace', operation.operands[0]);
+  #useSpace(object: mupdf.PDFObject, operation: Operation): Paint {
     const space = this.#conversion.spaceOf(object);
     const isForPattern = object.isArray() && object.get(0).toString() === '/Pattern';
-    this.#set({ [kind]: { space, isForPattern } });
-    if (!space) return;
-    const [select, set] = kind === 'fill' ? ['cs', 'k'] : ['CS', 'K'];
-    if (isForPattern) this.#replace(operation, `/${this.#nameOfPatternSpace()} ${select}`);
-    else {
-      this.#replace(operation, `${space.colorOf([])} ${set}`);
-      this.#firstColor = { edit: this.#edits.at(-1)!, kind };
+    if (space && isForPattern) this.#replace(operation, `/${this.#nameOfPatternSpace()} ${operation.operator}`);
+    else if (space) {
+      const isForLines = operation.operator === 'CS';
+      this.#replace(operation, `${space.colorOf([])} ${isForLines ? 'K' : 'k'}`);
+      this.#firstColor = { edit: this.#edits.at(-1)!, isForLines };
     }
+    return { space, isForPattern };
   }
 
-  #useColor(operation: Operation, kind: 'fill' | 'stroke', firstColor: FirstColor | undefined): void {
-    const { space, isForPattern } = this.#state[kind];
+  #useColor(paint: Paint, operation: Operation): Paint {
+    const { space, isForPattern } = paint;
+    const isForLines = /^[A-Z]/.test(operation.operator);
     const pattern = operation.end - operation.start < MOST_OPERANDS ? operation.operands.at(-1) : undefined;
     if (typeof pattern === 'string') {
       const object = this.#named('Pattern', pattern);
       const shading = object.isDictionary() && !object.isStream() ? object.get('Shading') : undefined;
       if (shading && this.#conversion.convertShading(shading)) this.#hasNewObjects = true;
     }
-    if (!space) return;
+    if (!space) return paint;
     // Mostly a space is selected to set a colour in it at once.
-    if (firstColor?.kind === kind) firstColor.edit.text = '';
+    if (this.#firstColor?.isForLines === isForLines) this.#firstColor.edit.text = '';
     const color = space.colorOf(operation.numbers);
     if (isForPattern) this.#replace(operation, `${color} ${writeValue(pattern ?? null)} ${operation.operator}`);
-    else this.#replace(operation, `${color} ${kind === 'fill' ? 'k' : 'K'}`);
-  }
-
-  #useState(settings: mupdf.PDFObject): void {
-    if (!settings.isDictionary()) return;
-    const { mode, ...overprints } = effectsIn(settings);
-    const overprintMode = settings.get('OPM');
-    this.#set({
-      ...overprints,
-      ...(mode && { isNormal: mode === 'Normal', multiplies: false }),
-      ...(overprintMode.isNumber() && { overprintMode: overprintMode.asNumber() }),
-    });
+    else this.#replace(operation, `${color} ${isForLines ? 'K' : 'k'}`);
+    return paint;
   }
 
   #paint(operation: Operation, fills: boolean, strokes: boolean): void {
-    const { fill, stroke, overprintsFill, overprintsStroke } = this.#state;
+    const { fill, stroke, overprintsFill, overprintsStroke } = this.#state.now;
     for (const { space } of [...(fills ? [fill] : []), ...(strokes ? [stroke] : [])]) {
       if (space) this.#conversion.countUse(space);
     }
@@ -228,27 +169,27 @@ export class SpotPiece {
   /** Of a picture or a gradient, with its former inks. */
   #paintObject(operation: Operation, space: SpotSpace | undefined): void {
     if (space) this.#hasNewObjects = true;
-    this.#multiply(this.#state.overprintsFill && this.#mixes({ space }, operation), operation.start);
+    this.#multiply(this.#state.now.overprintsFill && this.#mixes({ space }, operation), operation.start);
   }
 
   /** Whether what overprints has left spot colours below it as they were, or was one itself. */
   #mixes({ space, isBlack }: Paint, { start }: Operation): boolean {
     if (space) return true;
-    if (isBlack && this.#state.overprintMode === 1) return false;
+    if (isBlack && this.#state.now.overprintMode === 1) return false;
     return this.#conversion.liesOnSpots(this.#piece.object, start);
   }
 
   /** Among process colours overprinting replaces what it meets; an ink of its own was added to it. */
   #multiply(isWanted: boolean, at: number): void {
-    const { isNormal, multiplies, overprintsFill, overprintsStroke, overprintMode } = this.#state;
-    const needed = isWanted && isNormal;
+    const { blendMode, multiplies, overprintsFill, overprintsStroke, overprintMode } = this.#state.now;
+    const needed = isWanted && blendMode === 'Normal';
     if (needed === multiplies || this.#piece.kind === 'glyph') return;
     const settings = needed
       ? { BM: 'Multiply' }
       : { BM: 'Normal', OP: overprintsStroke, op: overprintsFill, OPM: overprintMode };
     this.#states ??= this.#ownNames('ExtGState', 'Mix');
     this.#edits.push({ from: at, to: at, text: `/${this.#states.nameOf(this.#conversion.stateOf(settings))} gs ` });
-    this.#set({ multiplies: needed });
+    this.#state.now.multiplies = needed;
   }
 
   #draw(operation: Operation): void {
@@ -256,7 +197,7 @@ export class SpotPiece {
     if (!object.isStream()) return;
     if (isForm(object)) {
       this.#multiply(false, operation.start);
-      this.#conversion.passState(object, this.#state);
+      this.#conversion.passState(object, this.#state.now);
     } else if (object.get('ImageMask').asBoolean()) {
       this.#paint(operation, true, false);
     } else {
@@ -279,11 +220,14 @@ export class SpotPiece {
 
   #ownNames(kind: string, prefix: string): OwnNames {
     const { object, resources } = this.#piece;
-    // A form without resources draws with those of the page, until it has its own.
-    if (!object.getInheritable('Resources').isDictionary()) object.put('Resources', resources);
-    return new OwnNames(this.#conversion.pdf, object, kind, prefix);
+    return new OwnNames(this.#conversion.pdf, object, kind, prefix, resources);
   }
 }
+
+const OPERATORS = operatorsFor(
+  ['fill', 'stroke', 'textMode'],
+  [...'m re n f F f* S s B B* b b* sh Do BI'.split(' '), ...SHOWS_TEXT],
+);
 
 /** Longer ones are no colours. */
 const MOST_OPERANDS = 500;

@@ -111,23 +111,27 @@ test.each<[what: string, content: string]>([
 
 test('a page keeps its text where a press would take other letters, and all others get paths', async () => {
   const text = 'BT /T 20 Tf 10 50 Td (All) Tj ET';
-  writePages([
-    text,
-    `${text} BT /M 20 Tf 60 50 Td (Gone) Tj ET`,
-    `${text} BT /M 20 Tf 60 50 Td (  ) Tj ET`,
-    '0 0 9 9 re f',
-  ]);
+  writePages(
+    [
+      text,
+      `${text} BT /M 20 Tf 60 50 Td (Gone) Tj ET`,
+      `${text} BT /M 20 Tf 60 50 Td (  ) Tj ET`,
+      '0 0 9 9 re f',
+      `${text} /WithFont gs BT 60 50 Td (Gone) Tj ET`,
+    ],
+    (_, Font) => ({ ExtGState: { WithFont: { Font: [Font['M'], 20] } } }),
+  );
   const before = readFileSync(input);
   expect(await outline()).toMatchObject({
     status: 'partial',
-    pages: 4,
-    text_pages: 3,
+    pages: 5,
+    text_pages: 4,
     outlined: 2,
-    text_left_pages: 1,
-    kept: { 'font not embedded': 1 },
-    kept_pages: [{ page: 2, reason: 'font not embedded' }],
+    text_left_pages: 2,
+    kept: { 'font not embedded': 2 },
+    kept_pages: [2, 5].map((page) => ({ page, reason: 'font not embedded' })),
   });
-  expect([1, 2, 3].map((page) => textLeft(page).text)).toEqual(['', 'All\nGone', '']);
+  expect([1, 2, 3, 5].map((page) => textLeft(page).text)).toEqual(['', 'All\nGone', '', 'All\nGone']);
   expect(readFileSync(input).equals(before)).toBe(true);
   expect(readdirSync(folder).sort()).toEqual(['input.pdf', 'output.pdf']);
 });

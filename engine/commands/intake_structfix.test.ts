@@ -250,6 +250,22 @@ test('letters of a Type 3 font become drawings at their places, in their colours
   });
 });
 
+test('letters of a Type 3 font become drawings in forms, too, that draw with the resources of their page', async () => {
+  const form = '/Type/XObject/Subtype/Form/BBox[0 0 200 100]';
+  writePage(
+    { content: '/F Do /G Do', resources: `${FONTS}/XObject<</F 8 0 R/G 9 0 R>>` },
+    TYPE3,
+    ...GLYPHS,
+    [form, 'BT /T 30 Tf 10 50 Td (a) Tj /H 20 Tf (xx) Tj ET'],
+    [form, '0 0 9 9 re f'],
+  );
+  expect(await mend('type3_outline')).toMatchObject({ status: 'created', actions: [{ glyphs: 1, forms: 1 }] });
+  withPdf(output, (pdf) => {
+    const fonts = pdf.findPage(0).get('Resources', 'XObject', 'F', 'Resources', 'Font');
+    expect([fonts.get('T').isNull(), fonts.get('H').isNull()]).toEqual([true, false]);
+  });
+});
+
 test('a letter that is a picture stays whole, whatever its font says of its size', async () => {
   writePage(
     { content: 'BT /T 1 Tf 10 70 Td (a) Tj ET', resources: '/Font<</T 5 0 R>>' },

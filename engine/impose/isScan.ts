@@ -1,10 +1,11 @@
 import { readOperations } from '../pdf/contentStream.ts';
+import { GraphicsState, operatorsFor, START } from '../pdf/GraphicsState.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, resourceNamed } from '../pdf/objects.ts';
 import { contentStreams, readContent } from '../pdf/pageContent.ts';
-import { INVISIBLE } from '../pdf/textModes.ts';
+import { INVISIBLE, SHOWS_TEXT } from '../pdf/textModes.ts';
 
-const OPERATORS = new Set(['q', 'Q', 'cm', 'Do', 'Tr', 'Tj', 'TJ', "'", '"']);
+const OPERATORS = operatorsFor(['matrix', 'textMode'], ['Do', ...SHOWS_TEXT]);
 
 /** Packed, in bytes: even with all the words that were found on it, a scan takes far less. */
 const LONGEST_CONTENT = 300_000;
@@ -22,20 +23,15 @@ export function isScan(page: mupdf.PDFPage): boolean {
   if (length > LONGEST_CONTENT) return false;
 
   const visible = page.getBounds();
-  let matrix = page.getTransform();
-  let textMode = 0;
+  const state = new GraphicsState(resources, { ...START, matrix: page.getTransform() });
   let isCovered = false;
-  const saved: [mupdf.Matrix, number][] = [];
   for (const operation of readOperations(readContent(contents), OPERATORS)) {
-    const { operator } = operation;
-    if (operator === 'q') saved.push([matrix, textMode]);
-    else if (operator === 'Q') [matrix, textMode] = saved.pop() ?? [matrix, textMode];
-    else if (operator === 'cm') matrix = mupdf.Matrix.concat(operation.numbers as mupdf.Matrix, matrix);
-    else if (operator === 'Tr') textMode = operation.numbers[0] ?? 0;
-    else if (operator !== 'Do') {
-      if (textMode !== INVISIBLE) return false;
+    if (SHOWS_TEXT.has(operation.operator)) {
+      if (state.now.textMode !== INVISIBLE) return false;
+    } else if (operation.operator !== 'Do') {
+      state.apply(operation);
     } else if (isPicture(resourceNamed(resources, 'XObject', operation.operands[0]))) {
-      isCovered ||= shareOf(mupdf.Rect.transform([0, 0, 1, 1], matrix), visible) >= COVERED;
+      isCovered ||= shareOf(mupdf.Rect.transform([0, 0, 1, 1], state.now.matrix), visible) >= COVERED;
     }
   }
   return isCovered;

@@ -1,10 +1,10 @@
 import { type Operation, readOperations } from '../pdf/contentStream.ts';
+import { GraphicsState, type Interpreter, operatorsFor, START, type State } from '../pdf/GraphicsState.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, identityOf, isForm, resourceNamed } from '../pdf/objects.ts';
 import { contentStreams, joinContents } from '../pdf/pageContent.ts';
-import { CLIPS_ONLY, INVISIBLE } from '../pdf/textModes.ts';
+import { CLIPS_ONLY, INVISIBLE, SHOWS_TEXT } from '../pdf/textModes.ts';
 import type { PdfValue } from '../pdf/values.ts';
-import { effectsIn } from './effects.ts';
 import { type Ink, PROCESS, RGB, readInk } from './inks.ts';
 import type { Layer, Layers } from './Layers.ts';
 import { PageFont } from './PageFont.ts';
@@ -12,26 +12,25 @@ import { readCodes } from './readCodes.ts';
 import { count, Usage } from './Usage.ts';
 import { MOST_CONTENT, type Unpacked, unpack } from './unpack.ts';
 
-interface GraphicsState {
-  font?: PageFont;
-  /** How text is painted, as `Tr` numbers it. */
-  textMode: number;
-  fill: Ink;
-  stroke: Ink;
-  /** What set the colour of areas. */
+interface Paint {
+  ink: Ink;
+  /** What set the colour; nothing for the one that its space begins with. */
   color?: Operation;
-  /** It mixes with what lies below. */
-  hasEffect: boolean;
 }
 
-const START: Readonly<GraphicsState> = { textMode: 0, fill: PROCESS, stroke: PROCESS, hasEffect: false };
+type PaintState = State<Paint, PageFont>;
+
+const SETS_RGB = new Set(['rg', 'RG']);
+const PLAIN: Paint = { ink: PROCESS };
+const BEGINNING: PaintState = { ...START, fill: PLAIN, stroke: PLAIN };
 
 const DEEPEST_FORM = 60;
 const MOST_REMEMBERED = 10_000;
 
 /** All but those that build paths and place text. */
-const OPERATORS = new Set(
-  'q Q cs CS sc scn SC SCN rg g k G RG K gs Tf Tr Tj TJ \' " BMC BDC EMC Do sh BI f F f* S s B B* b b*'.split(' '),
+const OPERATORS = operatorsFor(
+  ['fill', 'stroke', 'font', 'textMode'],
+  [...SHOWS_TEXT, ...'BMC BDC EMC Do sh BI f F f* S s B B* b b*'.split(' ')],
 );
 
 /** Finds out what the pages of one document use. What several pages draw is read once. */
@@ -40,6 +39,14 @@ export class ContentReader {
   readonly #fonts = new Map<number, PageFont>();
   readonly #inks = new Map<number, Ink>();
   readonly #forms = new Map<string, Usage>();
+  readonly #interpreter: Interpreter<Paint, PageFont> = {
+    inks: {
+      of: (operation) => (SETS_RGB.has(operation.operator) ? { ink: RGB, color: operation } : PLAIN),
+      in: (space, { operands }) => ({ ink: space.isNull() ? inkNamed(operands[0]) : this.#ink(space) }),
+      mixed: ({ ink }, operation) => ({ ink, color: operation }),
+    },
+    fontOf: (font) => this.#font(font),
+  };
   #depth = 0;
 
   constructor(layers: Layers) {
@@ -64,13 +71,13 @@ export class ContentReader {
       if (usage.isIncomplete) break;
       parts.push(part);
     }
-    this.#read(joinContents(parts), resources, START, usage, true);
+    this.#read(joinContents(parts), resources, BEGINNING, usage, true);
     return usage;
   }
 
   /** What a form uses that is drawn on its own, such as the look of a stamp. */
   readForm(form: mupdf.PDFObject): Usage {
-    return this.#form(form, form, START);
+    return this.#form(form, form, BEGINNING);
   }
 
   #unpack(stream: mupdf.PDFObject, usage: Usage): Uint8Array {
@@ -87,9 +94,8 @@ export class ContentReader {
     return unpacked.bytes;
   }
 
-  #read(content: Uint8Array, resources: mupdf.PDFObject, start: GraphicsState, usage: Usage, isPage: boolean): void {
-    let state = { ...start };
-    const saved: GraphicsState[] = [];
+  #read(content: Uint8Array, resources: mupdf.PDFObject, start: PaintState, usage: Usage, isPage: boolean): void {
+    const state = new GraphicsState(resources, start, this.#interpreter);
     const marked: (Layer | undefined)[] = [];
     let hiddenBy: { layer: Layer; depth: number; paints: boolean } | undefined;
     let printerMarks = 0;
@@ -109,7 +115,7 @@ export class ContentReader {
       if (hiddenBy) hiddenBy.paints = true;
       else usage.paints = true;
       if (printerMarks && !hiddenBy) usage.hasPrinterMarks = true;
-      if (state.hasEffect && !hiddenBy) usage.hasEffects = true;
+      if (!hiddenBy && hasEffect(state.now)) usage.hasEffects = true;
       return !hiddenBy;
     };
     const noteSpots = (ink: Ink, amounts: readonly number[]) => {
@@ -117,74 +123,43 @@ export class ContentReader {
         if (name && !hiddenBy && (amounts[at] ?? 1) > 0) usage.spots.add(name);
       });
     };
-    const useSpace = (operation: Operation, kind: 'fill' | 'stroke') => {
-      const [name] = operation.operands;
-      const space = named('ColorSpace', name);
-      state[kind] = space.isNull() ? inkNamed(name) : this.#ink(space);
-    };
-    const useColor = (operation: Operation, kind: 'fill' | 'stroke') => {
-      if (kind === 'fill') state.color = operation;
-      const ink = state[kind];
+    const useColor = (operation: Operation, { ink }: Paint) => {
       const isPattern = operation.end - operation.start < 200 && String(operation.operands.at(-1)).startsWith('/');
-      if (isPattern)
-        this.#usePattern(named('Pattern', operation.operands.at(-1)), resources, state, hiddenBy ? new Usage() : usage);
-      else if (ink.spots.length) noteSpots(ink, operation.numbers);
+      if (isPattern) {
+        const pattern = named('Pattern', operation.operands.at(-1));
+        this.#usePattern(pattern, resources, state.now, hiddenBy ? new Usage() : usage);
+      } else if (ink.spots.length) noteSpots(ink, operation.numbers);
     };
 
     for (const operation of readOperations(content, OPERATORS)) {
       switch (operation.operator) {
-        case 'q':
-          saved.push({ ...state });
-          break;
-        case 'Q':
-          state = saved.pop() ?? state;
-          break;
-        case 'cs':
-          useSpace(operation, 'fill');
-          break;
-        case 'CS':
-          useSpace(operation, 'stroke');
-          break;
         case 'sc':
         case 'scn':
-          useColor(operation, 'fill');
+          state.apply(operation);
+          useColor(operation, state.now.fill);
           break;
         case 'SC':
         case 'SCN':
-          useColor(operation, 'stroke');
+          state.apply(operation);
+          useColor(operation, state.now.stroke);
           break;
-        case 'rg':
-          state.fill = RGB;
-          state.color = operation;
+        case 'gs': {
+          state.apply(operation);
+          const settings = named('ExtGState', operation.operands[0]);
+          const mask = settings.isDictionary() ? settings.get('SMask', 'G') : settings;
+          if (mask.isStream()) usage.add(this.#form(mask, resources, BEGINNING));
           break;
-        case 'g':
-        case 'k':
-          state.fill = PROCESS;
-          break;
-        case 'G':
-        case 'RG':
-        case 'K':
-          state.stroke = PROCESS;
-          break;
-        case 'gs':
-          this.#applyState(named('ExtGState', operation.operands[0]), resources, state, usage);
-          break;
-        case 'Tf':
-          Object.assign(state, this.#fontNamed(named('Font', operation.operands[0])));
-          break;
-        case 'Tr':
-          state.textMode = operation.numbers[0] ?? 0;
-          break;
+        }
         case 'Tj':
         case 'TJ':
         case "'":
         case '"':
           usage.textLength += operation.end - operation.start;
-          if (state.textMode === CLIPS_ONLY || !hasLetters(operation, state.font)) break;
-          if (state.textMode === INVISIBLE) {
-            if (!hiddenBy) this.#noteText(operation, state, usage, isPage);
+          if (state.now.textMode === CLIPS_ONLY || !hasLetters(operation, state.now.font)) break;
+          if (state.now.textMode === INVISIBLE) {
+            if (!hiddenBy) this.#noteText(operation, state.now, usage, isPage);
           } else if (paint()) {
-            this.#noteText(operation, state, usage, isPage);
+            this.#noteText(operation, state.now, usage, isPage);
           }
           break;
         case 'BMC':
@@ -211,7 +186,7 @@ export class ContentReader {
           const layer = this.layers.find(object.get('OC'));
           if (layer?.isHidden && !hiddenBy) count(usage.hiddenLayers, layer);
           else if (isForm(object)) {
-            const form = this.#form(object, resources, state);
+            const form = this.#form(object, resources, state.now);
             if (form.paints) paint();
             if (!hiddenBy) usage.add(form);
           } else if (paint()) {
@@ -235,12 +210,14 @@ export class ContentReader {
         case 'b*':
           paint();
           break;
+        default:
+          state.apply(operation);
       }
     }
     if (hiddenBy?.paints) count(usage.hiddenLayers, hiddenBy.layer);
   }
 
-  #noteText(operation: Operation, { font, textMode, fill, color }: GraphicsState, usage: Usage, isPage: boolean): void {
+  #noteText(operation: Operation, { font, textMode, fill }: PaintState, usage: Usage, isPage: boolean): void {
     if (!font) return;
     if (font.isType3) usage.add(this.#glyphs(font));
     const use = usage.font(font);
@@ -252,14 +229,15 @@ export class ContentReader {
       const codes = isSeen ? font.codes.seen : font.codes.unseen;
       for (const text of stringsOf(operation)) for (const code of readCodes(text, font)) codes.add(code);
     }
-    if (font.isType3 && isSeen && fill.isRgb && color && font.isDrawnInTextColor) {
-      count(usage.glyphColors, color.numbers.slice(0, 3).join(' '));
+    if (font.isType3 && isSeen && fill.ink.isRgb && font.isDrawnInTextColor) {
+      count(usage.glyphColors, fill.color?.numbers.slice(0, 3).join(' ') ?? '0 0 0');
     }
   }
 
-  #form(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: GraphicsState): Usage {
-    const { font, textMode, fill, stroke, color, hasEffect } = state;
-    const inherited = [fill.spots, stroke.spots, fill.isRgb && color?.numbers, hasEffect, textMode, font?.number];
+  #form(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: PaintState): Usage {
+    const { fill, stroke, blendMode, overprintsFill, overprintsStroke, textMode, font } = state;
+    const colors = [fill.ink.spots, stroke.ink.spots, fill.ink.isRgb && fill.color?.numbers];
+    const inherited = [...colors, blendMode, overprintsFill, overprintsStroke, textMode, font?.number];
     const key = `${form.asIndirect()} ${JSON.stringify(inherited)}`;
     const known = this.#forms.get(key);
     if (known) return known;
@@ -287,30 +265,17 @@ export class ContentReader {
     const resources = font.object.get('Resources');
     if (entriesOf(resources).some((named) => entriesOf(named).length > 0)) {
       for (const glyph of entriesOf(font.object.get('CharProcs'))) {
-        if (glyph.isStream()) usage.add(this.#form(glyph, resources, START));
+        if (glyph.isStream()) usage.add(this.#form(glyph, resources, BEGINNING));
       }
     }
     return usage;
   }
 
-  #usePattern(pattern: mupdf.PDFObject, resources: mupdf.PDFObject, state: GraphicsState, usage: Usage): void {
+  #usePattern(pattern: mupdf.PDFObject, resources: mupdf.PDFObject, state: PaintState, usage: Usage): void {
     if (pattern.isStream()) usage.add(this.#form(pattern, resources, state));
     else if (pattern.isDictionary()) {
       for (const name of this.#shadingInk(pattern.get('Shading')).spots) if (name) usage.spots.add(name);
     }
-  }
-
-  #applyState(settings: mupdf.PDFObject, resources: mupdf.PDFObject, state: GraphicsState, usage: Usage): void {
-    if (!settings.isDictionary()) return;
-    const mask = settings.get('SMask', 'G');
-    if (mask.isStream()) usage.add(this.#form(mask, resources, START));
-    const font = settings.get('Font');
-    if (font.isArray()) Object.assign(state, this.#fontNamed(font.get(0)));
-    state.hasEffect = hasEffect(settings) ?? state.hasEffect;
-  }
-
-  #fontNamed(object: mupdf.PDFObject): { font?: PageFont } {
-    return object.isDictionary() ? { font: this.#font(object) } : {};
   }
 
   #font(object: mupdf.PDFObject): PageFont {
@@ -335,18 +300,13 @@ export class ContentReader {
 
 const inkNamed = (name: PdfValue | undefined) => (name === '/DeviceRGB' ? RGB : PROCESS);
 
-/** Nothing where the settings leave it as it was. */
-function hasEffect(settings: mupdf.PDFObject): boolean | undefined {
-  const effects = effectsIn(settings);
-  if (!Object.keys(effects).length) return undefined;
-  const { mode = 'Normal', overprintsFill = false, overprintsStroke = false } = effects;
-  return mode !== 'Normal' || overprintsFill || overprintsStroke;
-}
+const hasEffect = ({ blendMode, overprintsFill, overprintsStroke }: PaintState) =>
+  blendMode !== 'Normal' || overprintsFill || overprintsStroke;
 
 const BLANK = 0x20;
 
 /** A blank leaves no ink. In a font of many characters it may have any code. */
-export function hasLetters(operation: Operation, font: PageFont | undefined): boolean {
+export function hasLetters(operation: Operation, font: PageFont | null | undefined): boolean {
   if (font?.isEmbedded && !font.codes) return operation.end - operation.start > 4;
   const isLetter = (byte: number) => font?.isComposite || byte !== BLANK;
   return stringsOf(operation).some((text) => text.some(isLetter));

@@ -1,5 +1,6 @@
 import type { Finding } from '../../app/shared/intake/inspectCommand.ts';
-import { readOperations } from '../pdf/contentStream.ts';
+import { type Operation, readOperations } from '../pdf/contentStream.ts';
+import { GraphicsState, type Inks, START } from '../pdf/GraphicsState.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf } from '../pdf/objects.ts';
 import { appearanceOf, isPrinted } from '../pdf/printedPage.ts';
@@ -38,7 +39,12 @@ export class PrintedAnnotations {
       }
       this.#pages.push(number);
       this.#subtypes.add(subtype);
-      if (appearance ? paintsOnlyWhite(unpack(appearance).bytes) : isWhite(annotation.get('IC'))) this.#whiteBoxes++;
+      if (
+        appearance
+          ? paintsOnlyWhite(unpack(appearance).bytes, appearance.get('Resources'))
+          : isWhite(annotation.get('IC'))
+      )
+        this.#whiteBoxes++;
     }
   }
 
@@ -74,22 +80,25 @@ function isWhite(color: mupdf.PDFObject): boolean {
 }
 
 /** A white shape has only one use in print: it covers what lies below. */
-export function paintsOnlyWhite(content: Uint8Array): boolean {
-  let fill = false;
-  let stroke = false;
+export function paintsOnlyWhite(content: Uint8Array, resources: mupdf.PDFObject): boolean {
+  const state = new GraphicsState(resources, { ...START, fill: false, stroke: false }, { inks: IS_WHITE });
   let paints = false;
-  for (const { operator, numbers } of readOperations(content)) {
-    if (/^(g|rg|k|sc|scn)$/.test(operator)) fill = isWhiteInk(numbers);
-    else if (/^(G|RG|K|SC|SCN)$/.test(operator)) stroke = isWhiteInk(numbers);
-    else if (/^(Do|sh|BI|Tj|TJ|'|")$/.test(operator)) return false;
-    else if (/^(f|F|f\*|b|B|b\*|B\*)$/.test(operator)) {
-      if (!fill) return false;
+  for (const operation of readOperations(content)) {
+    const { operator } = operation;
+    state.apply(operation);
+    if (/^(Do|sh|BI|Tj|TJ|'|")$/.test(operator)) return false;
+    if (/^(f|F|f\*|b|B|b\*|B\*)$/.test(operator)) {
+      if (!state.now.fill) return false;
       paints = true;
     }
-    if (/^(S|s|b|B|b\*|B\*)$/.test(operator) && !stroke) return false;
+    if (/^(S|s|b|B|b\*|B\*)$/.test(operator) && !state.now.stroke) return false;
   }
   return paints;
 }
 
-const isWhiteInk = (amounts: readonly number[]) =>
-  amounts.length === 4 ? amounts.every((amount) => amount === 0) : amounts.every((amount) => amount >= 1);
+function isWhiteInk({ numbers }: Operation): boolean {
+  if (numbers.length === 4) return numbers.every((amount) => amount === 0);
+  return numbers.length > 0 && numbers.every((amount) => amount >= 1);
+}
+
+const IS_WHITE: Inks<boolean> = { of: isWhiteInk, in: () => false, mixed: (_, operation) => isWhiteInk(operation) };

@@ -1,11 +1,12 @@
 import type { Finding } from '../../app/shared/intake/inspectCommand.ts';
-import { type Operation, readOperations } from '../pdf/contentStream.ts';
+import { readOperations } from '../pdf/contentStream.ts';
+import { GraphicsState, type Inks, operatorsFor, START, type State } from '../pdf/GraphicsState.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, isForm, rectangle, resourceNamed } from '../pdf/objects.ts';
 import { contentStreams, joinContents } from '../pdf/pageContent.ts';
+import { SHOWS_TEXT } from '../pdf/textModes.ts';
 import type { PdfValue } from '../pdf/values.ts';
 import { isFinishing } from './colors.ts';
-import { type Effects, effectsIn } from './effects.ts';
 import { type Ink, PROCESS, readInk } from './inks.ts';
 import { unpack } from './unpack.ts';
 
@@ -42,7 +43,7 @@ interface Found {
 const nothingFound = (): Found => ({ spots: new Set(), modes: new Set(), overprint: false, places: new Set() });
 
 function readPage(page: mupdf.PDFObject, found: Found): void {
-  const start = { ...START, clip: rectangle(page.getInheritable('MediaBox')) ?? START.clip };
+  const start = { ...BEGINNING, clip: rectangle(page.getInheritable('MediaBox')) ?? BEGINNING.clip };
   const content = joinContents(contentStreams(page.get('Contents')).map((stream) => unpack(stream).bytes));
   new PaintedAreas(found).read(content, page, page.getInheritable('Resources'), start);
 }
@@ -54,25 +55,27 @@ interface Color {
   isBlack: boolean;
 }
 
-interface GraphicsState extends Effects {
-  matrix: mupdf.Matrix;
+interface PaintState extends State<Color> {
   clip: mupdf.Rect;
-  fill: Color;
-  stroke: Color;
-  fontSize: number;
 }
 
 const BLACK: Color = { ink: PROCESS, spots: [], isBlack: true };
-const START: GraphicsState = {
-  matrix: mupdf.Matrix.identity,
-  clip: [-20_000, -20_000, 20_000, 20_000],
-  fill: BLACK,
-  stroke: BLACK,
-  mode: 'Normal',
-  overprintsFill: false,
-  overprintsStroke: false,
-  fontSize: 1,
+const BEGINNING: PaintState = { ...START, fill: BLACK, stroke: BLACK, clip: [-20_000, -20_000, 20_000, 20_000] };
+
+const INKS: Inks<Color> = {
+  of: ({ numbers }) => ({
+    ink: PROCESS,
+    spots: [],
+    isBlack: numbers.length === 4 ? numbers.join() === '0,0,0,1' : numbers.every((amount) => amount === 0),
+  }),
+  in: (space) => colorIn(readInk(space)),
+  mixed: ({ ink }, { numbers }) => colorIn(ink, numbers),
 };
+
+const OPERATORS = operatorsFor(
+  ['matrix', 'fill', 'stroke', 'fontSize'],
+  [...'m l c v y re W W* n f F f* S s B B* b b* BT Tm Td TD sh Do'.split(' '), ...SHOWS_TEXT],
+);
 
 const NOTHING: mupdf.Rect = [Infinity, Infinity, -Infinity, -Infinity];
 const DEEPEST_FORM = 20;
@@ -96,53 +99,36 @@ class PaintedAreas {
   }
 
   /** `piece`: the page or form whose content it is. */
-  read(content: Uint8Array, piece: mupdf.PDFObject, resources: mupdf.PDFObject, start: GraphicsState): void {
+  read(content: Uint8Array, piece: mupdf.PDFObject, resources: mupdf.PDFObject, start: PaintState): void {
     const number = piece.asIndirect();
-    let state = start;
-    const saved: GraphicsState[] = [];
+    const state = new GraphicsState(resources, start, { inks: INKS });
     let path = NOTHING;
     let clips = false;
     let line: mupdf.Matrix = mupdf.Matrix.identity;
 
     const named = (kind: string, name: PdfValue | undefined) => resourceNamed(resources, kind, name);
-    const inView = (box: mupdf.Rect) => common(mupdf.Rect.transform(box, state.matrix), state.clip);
-    const setColor = (kind: 'fill' | 'stroke', color: Color) => {
-      state = { ...state, [kind]: color };
-    };
-    const mix = (kind: 'fill' | 'stroke', { numbers }: Operation) => {
-      const { ink } = state[kind];
-      const spots = ink.spots.filter((name, at) => name && !isFinishing(name) && (numbers[at] ?? 1) > 0);
-      setColor(kind, { ink, spots, isBlack: false });
-    };
+    const inView = (box: mupdf.Rect) => common(mupdf.Rect.transform(box, state.now.matrix), state.now.clip);
     const paintPath = (operator: string) => {
-      const area = path === NOTHING ? undefined : common(path, state.clip);
-      if (area && /^[fFbB]/.test(operator)) this.#paint(area, state.fill, state.mode, state.overprintsFill);
-      if (area && /^[sSbB]/.test(operator)) this.#paint(area, state.stroke, state.mode, state.overprintsStroke);
+      const { fill, stroke, clip, blendMode, overprintsFill, overprintsStroke } = state.now;
+      const area = path === NOTHING ? undefined : common(path, clip);
+      if (area && /^[fFbB]/.test(operator)) this.#paint(area, fill, blendMode, overprintsFill);
+      if (area && /^[sSbB]/.test(operator)) this.#paint(area, stroke, blendMode, overprintsStroke);
     };
 
-    for (const operation of readOperations(content)) {
+    for (const operation of readOperations(content, OPERATORS)) {
       const { operator } = operation;
       this.#place = `${number} ${operation.start}`;
       switch (operator) {
-        case 'q':
-          saved.push(state);
-          break;
-        case 'Q':
-          state = saved.pop() ?? state;
-          break;
-        case 'cm':
-          state = { ...state, matrix: mupdf.Matrix.concat(operation.numbers as mupdf.Matrix, state.matrix) };
-          break;
         case 'm':
         case 'l':
         case 'c':
         case 'v':
         case 'y':
-          path = withPoints(path, operation.numbers, state.matrix);
+          path = withPoints(path, operation.numbers, state.now.matrix);
           break;
         case 're': {
           const [x = 0, y = 0, w = 0, h = 0] = operation.numbers;
-          path = withPoints(path, [x, y, x + w, y, x, y + h, x + w, y + h], state.matrix);
+          path = withPoints(path, [x, y, x + w, y, x, y + h, x + w, y + h], state.now.matrix);
           break;
         }
         case 'W':
@@ -160,44 +146,12 @@ class PaintedAreas {
         case 'b':
         case 'b*':
           if (operator !== 'n') paintPath(operator);
-          if (clips) state = { ...state, clip: common(path, state.clip) ?? NOTHING };
+          if (clips) state.now.clip = common(path, state.now.clip) ?? NOTHING;
           path = NOTHING;
           clips = false;
           break;
-        case 'cs':
-        case 'CS': {
-          const space = named('ColorSpace', operation.operands[0]);
-          const ink = readInk(space);
-          const spots = ink.spots.filter((name) => name && !isFinishing(name));
-          setColor(operator === 'cs' ? 'fill' : 'stroke', { ink, spots, isBlack: false });
-          break;
-        }
-        case 'sc':
-        case 'scn':
-          mix('fill', operation);
-          break;
-        case 'SC':
-        case 'SCN':
-          mix('stroke', operation);
-          break;
-        case 'g':
-        case 'rg':
-        case 'k':
-          setColor('fill', processColor(operation.numbers));
-          break;
-        case 'G':
-        case 'RG':
-        case 'K':
-          setColor('stroke', processColor(operation.numbers));
-          break;
-        case 'gs':
-          state = { ...state, ...effectsIn(named('ExtGState', operation.operands[0])) };
-          break;
         case 'BT':
           line = mupdf.Matrix.identity;
-          break;
-        case 'Tf':
-          state = { ...state, fontSize: operation.numbers[0] ?? 1 };
           break;
         case 'Tm':
           line = operation.numbers as mupdf.Matrix;
@@ -209,31 +163,38 @@ class PaintedAreas {
           break;
         }
         case 'Tj':
-        case 'TJ': {
+        case 'TJ':
+        case "'":
+        case '"': {
           // As high as its letters; about as wide as text of that length.
-          const length = (operation.end - operation.start) * 0.5 * state.fontSize;
-          const area = inView(mupdf.Rect.transform([0, -0.2 * state.fontSize, length, 0.8 * state.fontSize], line));
-          if (area) this.#paint(area, state.fill, state.mode, state.overprintsFill);
+          const { fontSize, fill, blendMode, overprintsFill } = state.now;
+          const length = (operation.end - operation.start) * 0.5 * fontSize;
+          const area = inView(mupdf.Rect.transform([0, -0.2 * fontSize, length, 0.8 * fontSize], line));
+          if (area) this.#paint(area, fill, blendMode, overprintsFill);
           break;
         }
-        case 'sh':
-          this.#paint(state.clip, colorOf(named('Shading', operation.operands[0])), state.mode, state.overprintsFill);
+        case 'sh': {
+          const { clip, blendMode, overprintsFill } = state.now;
+          this.#paint(clip, colorOf(named('Shading', operation.operands[0])), blendMode, overprintsFill);
           break;
+        }
         case 'Do': {
           const object = named('XObject', operation.operands[0]);
           if (!object.isStream()) break;
-          if (isForm(object)) this.#readForm(object, resources, state);
+          if (isForm(object)) this.#readForm(object, resources, state.now);
           else {
             const area = inView([0, 0, 1, 1]);
-            if (area) this.#paint(area, colorOf(object), state.mode, state.overprintsFill);
+            if (area) this.#paint(area, colorOf(object), state.now.blendMode, state.now.overprintsFill);
           }
           break;
         }
+        default:
+          state.apply(operation);
       }
     }
   }
 
-  #readForm(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: GraphicsState): void {
+  #readForm(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: PaintState): void {
     if (this.#depth >= DEEPEST_FORM || ++this.#forms > MOST_FORMS) return;
     const own = form.get('Resources');
     const inner = form.get('Matrix');
@@ -267,15 +228,13 @@ class PaintedAreas {
   }
 }
 
-function processColor(amounts: readonly number[]): Color {
-  const isBlack = amounts.length === 4 ? amounts.join() === '0,0,0,1' : amounts.every((amount) => amount === 0);
-  return { ink: PROCESS, spots: [], isBlack };
-}
-
 /** Of a picture or a shading. */
-function colorOf(object: mupdf.PDFObject): Color {
-  const ink = object.isDictionary() ? readInk(object.get('ColorSpace')) : PROCESS;
-  return { ink, spots: ink.spots.filter((name) => name && !isFinishing(name)), isBlack: false };
+const colorOf = (object: mupdf.PDFObject) =>
+  colorIn(object.isDictionary() ? readInk(object.get('ColorSpace')) : PROCESS);
+
+function colorIn(ink: Ink, amounts: readonly number[] = []): Color {
+  const spots = ink.spots.filter((name, at) => name && !isFinishing(name) && (amounts[at] ?? 1) > 0);
+  return { ink, spots, isBlack: false };
 }
 
 function withPoints(box: mupdf.Rect, numbers: readonly number[], [a, b, c, d, e, f]: mupdf.Matrix): mupdf.Rect {

@@ -65,7 +65,7 @@ export function drawingOf(annotation: mupdf.PDFObject, page: mupdf.PDFObject): A
     matrix,
     layer: annotation.get('OC'),
     paints,
-    isWhite: paintsOnlyWhite(content),
+    isWhite: paintsOnlyWhite(content, appearance.get('Resources')),
   };
 }
 

@@ -109,7 +109,10 @@ function outline(
   } catch (error) {
     throw error instanceof FixFailure ? new FixFailure(error.code, error.reason, { ...error.details, page }) : error;
   }
-  for (const holder of holders) dropEntries(holder.getInheritable('Resources').get('Font'), isType3);
+  for (const holder of holders) {
+    const resources = holder.getInheritable('Resources');
+    if (resources.isDictionary()) dropEntries(resources.get('Font'), isType3);
+  }
   const drawn = [...fonts.values()].filter((font) => font instanceof Type3Font);
   if (!pages.length) return undefined;
   const shapes = drawn.reduce((sum, font) => sum + font.shapes, 0);

@@ -1,21 +1,28 @@
 import { addStream } from '../pdf/changeStreams.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from '../pdf/contentStream.ts';
+import { GraphicsState, operatorsFor, START, type State } from '../pdf/GraphicsState.ts';
 import { isMissing } from '../pdf/missingFonts.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { entriesOf, isForm } from '../pdf/objects.ts';
 import { readContent } from '../pdf/pageContent.ts';
+import { SHOWS_TEXT } from '../pdf/textModes.ts';
+import { writeNumber } from '../pdf/values.ts';
 import type { LaterContents } from '../rewrite/Revisions.ts';
 import type { ContentSpool } from './ContentSpool.ts';
 import { drawLetters } from './drawLetters.ts';
 import { GlyphShapes } from './GlyphShapes.ts';
 import { KeptText } from './KeptText.ts';
-import { SHOWS_TEXT, TextLocator } from './TextLocator.ts';
-import { TextState } from './TextState.ts';
+import { TextLocator } from './TextLocator.ts';
 import { type Content, Type3Text } from './Type3Text.ts';
 
 /** Of all operators, those that matter for text or draw with other streams. */
-const READ = new Set('q Q BT ET Tf Tm Td TD T* Tc Tw Tz TL Ts Tr Tj TJ \' " Do gs scn SCN'.split(' '));
+const READ = operatorsFor(
+  ['font', 'fontSize', 'letterSpace', 'wordSpace', 'stretch', 'leading', 'rise', 'textMode'],
+  ['BT', 'ET', 'Tm', 'Td', 'TD', 'T*', 'Do', 'scn', 'SCN', ...SHOWS_TEXT],
+);
 const ONLY_FOR_TEXT = /^(BT|ET|T[fmdDczwLsrjJ*]|'|")$/;
+
+type TextState = State<undefined, mupdf.PDFObject>;
 
 /** Streams that content draws with, by the part of the resources in which they are named. */
 type Named = Map<string, Map<string, mupdf.PDFObject>>;
@@ -54,7 +61,7 @@ export class ContentOutliner {
   outlinePage(page: mupdf.PDFObject): Change[] {
     const resources = page.getInheritable('Resources');
     const drawn = this.#type3.draw('page', readContent(page.get('Contents')), resources);
-    const outlined = this.#outline(drawn, new TextState());
+    const outlined = this.#outline(drawn, START);
     const annotations = entriesOf(page.get('Annots')).flatMap((annotation) =>
       this.#outlineLooks(annotation, resources),
     );
@@ -91,9 +98,9 @@ export class ContentOutliner {
   #outlineStream(
     stream: mupdf.PDFObject,
     outer: mupdf.PDFObject,
-    state = new TextState(),
+    state: TextState = START,
   ): mupdf.PDFObject | undefined {
-    const key = `${stream.asIndirect()} ${state.mode} ${state.others}`;
+    const key = `${stream.asIndirect()} ${state.textMode} ${spacingOf(state)}`;
     const known = this.#streams.get(key);
     if (known instanceof KeptText) throw known;
     if (known !== undefined) return known ?? undefined;
@@ -101,7 +108,7 @@ export class ContentOutliner {
     try {
       const own = stream.get('Resources');
       const drawn = this.#type3.draw('form', readContent(stream), own.isDictionary() ? own : outer);
-      const outlined = this.#outline(drawn, new TextState(state));
+      const outlined = this.#outline(drawn, { ...state, font: undefined });
       if (!outlined) return undefined;
       const dictionary: Record<string, mupdf.PDFObject> = {};
       stream.forEach((value, name) => {
@@ -123,30 +130,31 @@ export class ContentOutliner {
   }
 
   /** Nothing where neither the content nor what it draws has text. */
-  #outline({ content, resources, isNew }: Content, state: TextState): Content | undefined {
-    const before = state.others;
+  #outline({ content, resources, isNew }: Content, start: TextState): Content | undefined {
+    const state = new GraphicsState(resources, start, { fontOf: (font) => font });
     const operations = [...readOperations(content, READ)];
-    const texts: { mode: number; font: string | undefined }[] = [];
+    const texts: Pick<TextState, 'font' | 'textMode'>[] = [];
     const renewed: Named = new Map();
     for (const operation of operations) {
       state.apply(operation);
-      if (SHOWS_TEXT.test(operation.operator)) {
-        texts.push({ mode: state.mode, font: state.font });
+      if (SHOWS_TEXT.has(operation.operator)) {
+        const { font, textMode } = state.now;
+        texts.push({ font, textMode });
       } else if (!ONLY_FOR_TEXT.test(operation.operator)) {
-        this.#renew(operation, resources, state, renewed);
+        this.#renew(operation, resources, state.now, renewed);
       }
     }
     if (!texts.length && !renewed.size && !isNew) return undefined;
-    const letters = texts.length ? this.#locator.locate(content, operations, resources, before) : [];
+    const letters = texts.length ? this.#locator.locate(content, operations, resources, spacingOf(start)) : [];
     const edits: Edit[] = [];
     let [next, edge] = [0, ''];
     for (const { operator, start, end } of operations) {
       if (!ONLY_FOR_TEXT.test(operator)) continue;
       let text = '';
-      if (SHOWS_TEXT.test(operator)) {
-        const { mode, font } = texts[next]!;
-        const drawn = drawLetters(letters[next]!, mode, this.#shapes);
-        if (drawn.ink || drawn.edge) checkFont(resources, font);
+      if (SHOWS_TEXT.has(operator)) {
+        const { textMode, font } = texts[next]!;
+        const drawn = drawLetters(letters[next]!, textMode, this.#shapes);
+        if (drawn.ink || drawn.edge) checkFont(font);
         next++;
         text = drawn.ink;
         edge += drawn.edge;
@@ -214,10 +222,16 @@ const KINDS: Record<string, string> = { Do: 'XObject', scn: 'Pattern', SCN: 'Pat
 /** What a dictionary says of how its stream's bytes are stored. */
 const ABOUT_DATA = /^(Length|Filter|DecodeParms|DL|F|FFilter|FDecodeParms|Resources)$/;
 
-function checkFont(resources: mupdf.PDFObject, name: string | undefined): void {
-  const font = name === undefined || !resources.isDictionary() ? undefined : resources.get('Font', name);
-  if (!font?.isDictionary()) throw new KeptText('font unknown');
+function checkFont(font: mupdf.PDFObject | null | undefined): void {
+  if (!font) throw new KeptText('font unknown');
   if (isMissing(font)) throw new KeptText('font not embedded');
+}
+
+/** The operators that set letter space, word space, width, leading and rise, where they differ from the start. */
+function spacingOf({ letterSpace, wordSpace, stretch, leading, rise }: TextState): string {
+  const set = (value: number, operator: string) => (value ? `${writeNumber(value)} ${operator} ` : '');
+  const width = stretch === 1 ? '' : `${writeNumber(100 * stretch)} Tz `;
+  return width + set(letterSpace, 'Tc') + set(wordSpace, 'Tw') + set(leading, 'TL') + set(rise, 'Ts');
 }
 
 function streamsIn(dictionary: mupdf.PDFObject): [name: string, stream: mupdf.PDFObject][] {

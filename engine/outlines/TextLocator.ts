@@ -1,6 +1,7 @@
 import { addStream, replaceStream } from '../pdf/changeStreams.ts';
 import type { Operation } from '../pdf/contentStream.ts';
 import * as mupdf from '../pdf/mupdf.ts';
+import { SHOWS_TEXT } from '../pdf/textModes.ts';
 
 /** One letter where it stands. */
 export interface PlacedGlyph {
@@ -11,8 +12,7 @@ export interface PlacedGlyph {
 }
 
 /** What decides where text goes and which letters it has. */
-const PLACES_TEXT = /^(q|Q|BT|ET|Tf|Tm|Td|TD|T\*|Tc|Tw|Tz|TL|Ts)$/;
-export const SHOWS_TEXT = /^(Tj|TJ|'|")$/;
+const PLACES_TEXT = /^(q|Q|gs|BT|ET|Tf|Tm|Td|TD|T\*|Tc|Tw|Tz|TL|Ts)$/;
 
 /**
  * Asks the PDF library for the letters that a content stream writes. It draws a page that has nothing but the text, each
@@ -48,11 +48,11 @@ export class TextLocator {
     const found: PlacedGlyph[][] = [];
     const parts: Uint8Array[] = [Buffer.from(state)];
     for (const { operator, start, end } of operations) {
-      const isText = SHOWS_TEXT.test(operator);
+      const isText = SHOWS_TEXT.has(operator);
       if (isText) parts.push(Buffer.from(`\n${writeColor(found.push([]) - 1)} rg `));
       if (isText || PLACES_TEXT.test(operator)) parts.push(content.subarray(start, end), SPACE);
     }
-    this.#page.put('Resources', { Font: resources.get('Font') });
+    this.#page.put('Resources', { Font: resources.get('Font'), ExtGState: this.#fontsInSettings(resources) });
     replaceStream(this.#content, Buffer.concat(parts));
     const device = new mupdf.Device({
       fillText(text, _, __, color) {
@@ -69,6 +69,19 @@ export class TextLocator {
     device.destroy();
     page.destroy();
     return found;
+  }
+
+  /** Settings can name a font, too; what else they say may hide the text. */
+  #fontsInSettings(resources: mupdf.PDFObject): mupdf.PDFObject {
+    const fonts = this.#pdf.newDictionary();
+    const settings = resources.get('ExtGState');
+    if (settings.isDictionary()) {
+      settings.forEach((each, name) => {
+        const font = each.isDictionary() ? each.get('Font') : each;
+        fonts.put(name, font.isArray() ? { Font: font } : {});
+      });
+    }
+    return fonts;
   }
 }
 

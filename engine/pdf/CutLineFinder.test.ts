@@ -19,13 +19,17 @@ const resources = {
   ColorSpace: { Cut: ink('CutContour'), Gold: ink('Gold'), Mix: inks('Cyan', 'CutContour') },
   Properties: { Cut: layer('CutContour'), Art: layer('Art') },
   XObject: { Form: form, Shape: shape },
+  ExtGState: { Lines: { LW: 3, D: [[4, 2], 1] } },
 };
 
+function read(content: string, finder = new CutLineFinder(['CutContour'])) {
+  pdf.insertPage(-1, pdf.addPage([0, 0, 100, 100], 0, resources, content));
+  return finder.readPage(pdf.loadPage(pdf.countPages() - 1) as mupdf.PDFPage);
+}
+
 function leave(content: string, drawn = form) {
-  const page = pdf.addPage([0, 0, 100, 100], 0, resources, content);
-  pdf.insertPage(-1, page);
   const finder = new CutLineFinder(['CutContour']);
-  const { lines, rest } = finder.readPage(pdf.loadPage(pdf.countPages() - 1) as mupdf.PDFPage);
+  const { lines, rest } = read(content, finder);
   const text = (bytes: Uint8Array | undefined) => bytes && Buffer.from(bytes).toString().trim().replace(/\s+/g, ' ');
   return { lines: lines.length, rest: text(rest), form: text(finder.restOfForm(drawn.asIndirect())) };
 }
@@ -66,6 +70,11 @@ test.each([
 test('forms lose their cut lines too, and are read once for all places where they stand', () => {
   const found = leave('q 1 0 0 1 9 9 cm /Form Do Q /Form Do');
   expect(found).toEqual({ lines: 2, rest: undefined, form: '/Cut CS 1 SCN 0 g 1 1 1 1 re f' });
+});
+
+test('a cut line has the width and the dashes that other settings bring', () => {
+  const [line] = read('/Cut CS 1 SCN /Lines gs 0 0 9 9 re S').lines;
+  expect(line?.pen).toEqual({ width: 3, dashes: [4, 2], dashStart: 1 });
 });
 
 test.each([

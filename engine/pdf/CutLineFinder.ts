@@ -3,10 +3,12 @@ import { getPolygonBounds } from '../../app/shared/geometry/polygon.ts';
 import { applyEdits, type Edit, type Operation, readOperations } from './contentStream.ts';
 import type { Curve } from './curves.ts';
 import { type CutLine, comparable, FORMER_NAMES, formerNames, moved, type Pen } from './cutLines.ts';
+import { GraphicsState, type Inks, operatorsFor, START, type State } from './GraphicsState.ts';
 import * as mupdf from './mupdf.ts';
 import { entriesOf, isForm, isSpotColor } from './objects.ts';
 import { PathBuilder } from './PathBuilder.ts';
 import { readContent } from './pageContent.ts';
+import { SHOWS_TEXT } from './textModes.ts';
 import { type PdfValue, writeNumbers } from './values.ts';
 
 export interface CutContent {
@@ -27,15 +29,6 @@ interface Ink {
   readonly mixture?: readonly string[];
 }
 
-interface GraphicsState {
-  readonly matrix: mupdf.Matrix;
-  readonly stroke: Ink;
-  readonly fill: Ink;
-  readonly pen: Pen;
-  /** How text is painted, as `Tr` numbers it. */
-  readonly textMode: number;
-}
-
 interface OpenLayer {
   readonly names: readonly string[];
   readonly isCut: boolean;
@@ -44,13 +37,12 @@ interface OpenLayer {
 }
 
 const PLAIN: Ink = { names: [], isCut: false };
-const START: GraphicsState = {
-  matrix: mupdf.Matrix.identity,
-  stroke: PLAIN,
-  fill: PLAIN,
-  pen: { width: 1, dashes: [], dashStart: 0 },
-  textMode: 0,
-};
+const BEGINNING: State<Ink> = { ...START, stroke: PLAIN, fill: PLAIN };
+const NO_LINE: Pen = { width: 0, dashes: [], dashStart: 0 };
+const OPERATORS = operatorsFor(
+  ['matrix', 'fill', 'stroke', 'lineWidth', 'dashes', 'textMode'],
+  [...'m l c v y re h W W* n f F f* S s B B* b b* BMC BDC EMC Do BI sh'.split(' '), ...SHOWS_TEXT],
+);
 const DEEPEST_FORM = 30;
 
 /**
@@ -79,6 +71,11 @@ export class CutLineFinder {
   /** A form is read once, however often it is drawn. */
   readonly #forms = new Map<string, CutContent>();
   readonly #restOfForms = new Map<number, Uint8Array | undefined>();
+  readonly #inks: Inks<Ink> = {
+    of: () => PLAIN,
+    in: (space) => this.#ink(space),
+    mixed: (ink, operation) => this.#mixed(ink, operation),
+  };
   #depth = 0;
 
   constructor(names: Iterable<string>) {
@@ -93,7 +90,7 @@ export class CutLineFinder {
     const [left, top, right, bottom] = page.getBounds();
     const toView = mupdf.Matrix.concat(page.getTransform(), mupdf.Matrix.translate(-left, -top));
     const object = page.getObject();
-    const found = this.#read(readContent(object.get('Contents')), object.getInheritable('Resources'), START, false);
+    const found = this.#read(readContent(object.get('Contents')), object.getInheritable('Resources'), BEGINNING, false);
     const lines = found.lines.map((line) => moved(line, toView));
     return { ...found, lines: lines.filter(({ curve }) => reachesInto(curve, right - left, bottom - top)) };
   }
@@ -103,13 +100,12 @@ export class CutLineFinder {
     return this.#restOfForms.get(number);
   }
 
-  #read(content: Uint8Array, resources: mupdf.PDFObject, start: GraphicsState, isOnCutLayer: boolean): CutContent {
+  #read(content: Uint8Array, resources: mupdf.PDFObject, start: State<Ink>, isOnCutLayer: boolean): CutContent {
     const lines: CutLine[] = [];
     const edits: Edit[] = [];
     let isThere = false;
     let isArtwork = false;
-    let state = start;
-    const saved: GraphicsState[] = [];
+    const state = new GraphicsState(resources, start, { inks: this.#inks });
     const layers: OpenLayer[] = [];
     let cutLayers = isOnCutLayer ? 1 : 0;
     const path = new PathBuilder();
@@ -119,15 +115,16 @@ export class CutLineFinder {
     const layerNames = () => layers.flatMap(({ names }) => names);
     const leaveOut = ({ start: from, end: to }: Operation, text = '') => void edits.push({ from, to, text });
     const paint = (operation: Operation, strokes: boolean, fills: boolean) => {
-      const isCutStroke = strokes && (cutLayers > 0 || state.stroke.isCut);
-      const isCutFill = fills && (cutLayers > 0 || state.fill.isCut);
+      const { stroke, fill, matrix } = state.now;
+      const isCutStroke = strokes && (cutLayers > 0 || stroke.isCut);
+      const isCutFill = fills && (cutLayers > 0 || fill.isCut);
       isArtwork ||= strokes !== isCutStroke || fills !== isCutFill;
       if (isCutStroke || isCutFill) {
         isThere = true;
-        const pen = isCutStroke ? state.pen : { ...START.pen, width: 0 };
+        const pen = isCutStroke ? penOf(state.now) : NO_LINE;
         const former = layers.findLast(({ isNote }) => isNote)?.names;
-        const names = former ?? [...(isCutStroke ? state.stroke : state.fill).names, ...layerNames()];
-        for (const curve of path.finish(fills)) lines.push(moved({ curve, pen, names }, state.matrix));
+        const names = former ?? [...(isCutStroke ? stroke : fill).names, ...layerNames()];
+        for (const curve of path.finish(fills)) lines.push(moved({ curve, pen, names }, matrix));
 
         const { operator } = operation;
         const remaining = isCutStroke === isCutFill ? undefined : (isCutStroke ? FILL_ALONE : STROKE_ALONE)[operator];
@@ -137,60 +134,10 @@ export class CutLineFinder {
       }
       path.clear();
     };
-    const useInk = (operation: Operation, kind: 'stroke' | 'fill') => {
-      state = { ...state, [kind]: this.#ink(named('ColorSpace', operation.operands[0])) };
-    };
 
-    for (const operation of readOperations(content)) {
+    for (const operation of readOperations(content, OPERATORS)) {
       const { operator } = operation;
       switch (operator) {
-        case 'q':
-          saved.push(state);
-          break;
-        case 'Q':
-          state = saved.pop() ?? state;
-          break;
-        case 'cm':
-          state = { ...state, matrix: mupdf.Matrix.concat(operation.numbers as mupdf.Matrix, state.matrix) };
-          break;
-        case 'w':
-          state = { ...state, pen: { ...state.pen, width: operation.numbers[0] ?? 1 } };
-          break;
-        case 'd': {
-          const [dashes, dashStart] = operation.operands;
-          state = { ...state, pen: { ...state.pen, dashes: onlyNumbers(dashes), dashStart: Number(dashStart) || 0 } };
-          break;
-        }
-        case 'gs': {
-          const settings = named('ExtGState', operation.operands[0]);
-          const width = settings.isDictionary() ? settings.get('LW') : settings;
-          if (width.isNumber()) state = { ...state, pen: { ...state.pen, width: width.asNumber() } };
-          break;
-        }
-        case 'CS':
-          useInk(operation, 'stroke');
-          break;
-        case 'cs':
-          useInk(operation, 'fill');
-          break;
-        case 'SC':
-        case 'SCN':
-          state = { ...state, stroke: this.#mixed(state.stroke, operation) };
-          break;
-        case 'sc':
-        case 'scn':
-          state = { ...state, fill: this.#mixed(state.fill, operation) };
-          break;
-        case 'G':
-        case 'RG':
-        case 'K':
-          state = { ...state, stroke: PLAIN };
-          break;
-        case 'g':
-        case 'rg':
-        case 'k':
-          state = { ...state, fill: PLAIN };
-          break;
         case 'BMC':
           layers.push({ names: [], isCut: false });
           break;
@@ -221,12 +168,12 @@ export class CutLineFinder {
             isThere = true;
             leaveOut(operation);
           }
-          const found = this.#readForm(object, resources, state, isCut);
+          const found = this.#readForm(object, resources, state.now, isCut);
           isThere ||= found.isThere;
           isArtwork ||= found.isArtwork;
           if (!isCut && found.rest && !found.isArtwork) leaveOut(operation);
           for (const line of found.lines) {
-            lines.push(moved({ ...line, names: [...line.names, ...layerNames()] }, state.matrix));
+            lines.push(moved({ ...line, names: [...line.names, ...layerNames()] }, state.now.matrix));
           }
           break;
         }
@@ -239,23 +186,20 @@ export class CutLineFinder {
             isArtwork = true;
           }
           break;
-        case 'Tr':
-          state = { ...state, textMode: operation.numbers[0] ?? 0 };
-          break;
         case 'Tj':
         case 'TJ':
         case "'":
         case '"': {
           if (cutLayers) isThere = true;
-          const { stroke, fill, pen, textMode } = state;
+          const { stroke, fill, dashes, dashStart, textMode } = state.now;
           const remaining = textModeWithout(textMode, cutLayers > 0 || stroke.isCut, cutLayers > 0 || fill.isCut);
           isArtwork ||= remaining % 4 !== 3;
           if (remaining === textMode) break;
           const isUnseen = remaining === 3;
-          const dashes = isUnseen ? ` [${writeNumbers(...pen.dashes)}] ${writeNumbers(pen.dashStart)} d` : '';
+          const formerDashes = isUnseen ? ` [${writeNumbers(...dashes)}] ${writeNumbers(dashStart)} d` : '';
           const { start: from, end: to } = operation;
           edits.push({ from, to: from, text: `${isUnseen ? UNSEEN_TEXT : `${remaining} Tr`} ` });
-          edits.push({ from: to, to, text: `${textMode} Tr${dashes}` });
+          edits.push({ from: to, to, text: `${textMode} Tr${formerDashes}` });
           break;
         }
         case 'n':
@@ -279,30 +223,35 @@ export class CutLineFinder {
         case 'b*':
           paint(operation, true, true);
           break;
+        case 'm':
+        case 'l':
+        case 'c':
+        case 'v':
+        case 'y':
+        case 're':
+        case 'h':
+        case 'W':
+        case 'W*':
+          if (cutLayers || state.now.stroke.isCut || state.now.fill.isCut) path.add(operation);
+          break;
         default:
-          if (cutLayers || state.stroke.isCut || state.fill.isCut) path.add(operation);
+          state.apply(operation);
       }
     }
     return { lines, isThere, isArtwork, ...(edits.length && { rest: applyEdits(content, edits) }) };
   }
 
   /** Its lines are measured where the form is drawn, before the matrix that holds there. */
-  #readForm(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: GraphicsState, isCut: boolean): CutContent {
+  #readForm(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, state: State<Ink>, isCut: boolean): CutContent {
     if (!isForm(form) || this.#depth >= DEEPEST_FORM) return { lines: [], isThere: false, isArtwork: !isCut };
     const number = form.isIndirect() ? form.asIndirect() : 0;
-    const { stroke, fill, pen, textMode } = state;
-    const key = JSON.stringify([number, isCut, stroke, fill, pen, textMode]);
+    const { stroke, fill, textMode } = state;
+    const key = JSON.stringify([number, isCut, stroke, fill, penOf(state), textMode]);
     let found = number ? this.#forms.get(key) : undefined;
     if (!found) {
       const own = form.get('Resources');
       const matrix = form.get('Matrix');
-      const inner = {
-        stroke,
-        fill,
-        pen,
-        textMode,
-        matrix: matrix.isArray() ? (matrix.asJS() as mupdf.Matrix) : START.matrix,
-      };
+      const inner = { ...state, matrix: matrix.isArray() ? (matrix.asJS() as mupdf.Matrix) : START.matrix };
       this.#depth++;
       found = this.#read(readContent(form), own.isDictionary() ? own : outerResources, inner, isCut);
       this.#depth--;
@@ -344,8 +293,7 @@ export class CutLineFinder {
   }
 }
 
-const onlyNumbers = (list: PdfValue | undefined) =>
-  Array.isArray(list) ? list.filter((value) => typeof value === 'number') : [];
+const penOf = ({ lineWidth, dashes, dashStart }: State<Ink>): Pen => ({ width: lineWidth, dashes, dashStart });
 const nameOf = (value: PdfValue | undefined) => (typeof value === 'string' ? value.slice(1) : '');
 
 const oneOrMore = (value: mupdf.PDFObject) => (value.isArray() ? entriesOf(value) : [value]);

@@ -1,8 +1,9 @@
 import { type Operation, readOperations } from './contentStream.ts';
+import { GraphicsState, type Inks, operatorsFor, START, type State } from './GraphicsState.ts';
 import type * as mupdf from './mupdf.ts';
 import { entriesOf, isForm, resourceNamed, resourcesWithin } from './objects.ts';
 import { readContent } from './pageContent.ts';
-import { INVISIBLE } from './textModes.ts';
+import { INVISIBLE, SHOWS_TEXT } from './textModes.ts';
 
 /** How a page is blended by itself. Without a `space`, that is done in the inks of the sheet. */
 export interface Blending {
@@ -15,7 +16,7 @@ export interface Blending {
 export class PageBlending {
   /** By the numbers of resources: each page may name the pictures of all. */
   readonly #modes = new Map<number, readonly string[]>();
-  /** Whether forms hold black text, by their numbers and the colour that they begin in. */
+  /** Whether forms hold black text, by their numbers and the state that they begin in. */
   readonly #forms = new Map<string, boolean>();
 
   /**
@@ -43,44 +44,42 @@ export class PageBlending {
   }
 
   /** All is black until it gets a colour. */
-  #hasBlackText(contents: mupdf.PDFObject, resources: mupdf.PDFObject, startsBlack = true): boolean {
-    let now = { isBlack: startsBlack, textMode: 0 };
-    const saved: (typeof now)[] = [];
+  #hasBlackText(contents: mupdf.PDFObject, resources: mupdf.PDFObject, start = BLACK): boolean {
+    const state = new GraphicsState(resources, start, { inks: IS_BLACK });
     for (const operation of readOperations(readContent(contents), OPERATORS)) {
       const { operator } = operation;
-      if (operator === 'q') saved.push({ ...now });
-      else if (operator === 'Q') now = saved.pop() ?? now;
-      else if (operator === 'Tr') now.textMode = operation.numbers[0] ?? 0;
-      else if (operator === 'Do') {
+      if (operator === 'Do') {
         const form = resourceNamed(resources, 'XObject', operation.operands[0]);
-        if (isForm(form) && this.#isWithBlackText(form, resources, now.isBlack)) return true;
+        if (isForm(form) && this.#isWithBlackText(form, resources, state.now)) return true;
       } else if (SHOWS_TEXT.has(operator)) {
-        if (now.isBlack && now.textMode !== INVISIBLE) return true;
-      } else now.isBlack = isBlack(operation);
+        if (state.now.fill && state.now.textMode !== INVISIBLE) return true;
+      } else state.apply(operation);
     }
     return false;
   }
 
-  #isWithBlackText(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, startsBlack: boolean): boolean {
-    const key = `${form.asIndirect()} ${startsBlack}`;
+  #isWithBlackText(form: mupdf.PDFObject, outerResources: mupdf.PDFObject, start: State<boolean>): boolean {
+    const key = `${form.asIndirect()} ${start.fill} ${start.textMode}`;
     const known = this.#forms.get(key);
     if (known !== undefined) return known;
     this.#forms.set(key, false); // It may draw itself.
     const own = form.get('Resources');
-    const isWith = this.#hasBlackText(form, own.isDictionary() ? own : outerResources, startsBlack);
+    const isWith = this.#hasBlackText(form, own.isDictionary() ? own : outerResources, start);
     this.#forms.set(key, isWith);
     return isWith;
   }
 }
 
-const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"']);
-const OPERATORS = new Set([...SHOWS_TEXT, 'q', 'Q', 'Tr', 'Do', 'g', 'k', 'rg', 'cs']);
+const OPERATORS = operatorsFor(['fill', 'textMode'], ['Do', ...SHOWS_TEXT]);
+const BLACK: State<boolean> = { ...START, fill: true, stroke: true };
 
 /** Black ink alone, or a tint of it. */
 function isBlack({ operator, numbers }: Operation): boolean {
   const [black = 0, ...others] = numbers.reverse();
   return operator === 'k' ? black > 0 && others.every((ink) => ink === 0) : operator === 'g' && black < 1;
 }
+
+const IS_BLACK: Inks<boolean> = { of: isBlack, in: () => false, mixed: () => false };
 
 /** With the others black ink, which has no cyan, magenta and yellow, would take those of its surroundings away. */
 const LIKE_COLORS = new Set(['Normal', 'Multiply', 'Darken']);

@@ -88,7 +88,11 @@ function readOperator(content: Uint8Array, from: number, to: number): string {
   let bytes = 0;
   for (let at = from; at < to; at++) bytes = bytes * 256 + content[at]!;
   let operator = operators.get(bytes);
-  if (operator === undefined) operators.set(bytes, (operator = latin1(content, from, to)));
+  if (operator === undefined) {
+    // The name of a property is a text that compares with those of the program at a glance.
+    operator = Object.keys({ [latin1(content, from, to)]: 0 })[0]!;
+    operators.set(bytes, operator);
+  }
   return operator;
 }
 

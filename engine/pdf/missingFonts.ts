@@ -1,8 +1,9 @@
 import { type Operation, readOperations } from './contentStream.ts';
+import { GraphicsState, operatorsFor, START, type State } from './GraphicsState.ts';
 import type * as mupdf from './mupdf.ts';
 import { entriesOf, isForm, isTile, resourcesWithin } from './objects.ts';
 import { readContent } from './pageContent.ts';
-import { INVISIBLE } from './textModes.ts';
+import { INVISIBLE, SHOWS_TEXT } from './textModes.ts';
 
 /** Names of the fonts that a page writes with and its file does not hold. A press takes others in their place. */
 export function missingFonts(page: mupdf.PDFPage): string[] {
@@ -11,33 +12,32 @@ export function missingFonts(page: mupdf.PDFPage): string[] {
   const names = new Set<string>();
   const seen = new Set<string>();
 
-  const read = (content: Uint8Array, resources: mupdf.PDFObject, startMode: number) => {
-    let missing: string | undefined;
-    let mode = startMode;
-    const saved: [typeof missing, number][] = [];
-    for (const operation of readOperations(content)) {
+  const read = (content: Uint8Array, resources: mupdf.PDFObject, start: TextState) => {
+    const state = new GraphicsState(resources, start, { fontOf: nameIfMissing });
+    for (const operation of readOperations(content, OPERATORS)) {
       const { operator } = operation;
       const named = (kind: string, ...path: string[]) =>
         resources.get(kind, String(operation.operands.at(-1)).slice(1), ...path);
-      if (operator === 'Tf') missing = nameIfMissing(resources.get('Font', String(operation.operands[0]).slice(1)));
-      else if (operator === 'Tr') mode = operation.numbers[0] ?? 0;
-      else if (operator === 'q') saved.push([missing, mode]);
-      else if (operator === 'Q') [missing, mode] = saved.pop() ?? [missing, mode];
-      else if (operator === 'Do') readForm(named('XObject'), resources, mode);
-      else if (operator === 'gs') readForm(named('ExtGState', 'SMask', 'G'), resources, 0);
-      else if (operator === 'scn' || operator === 'SCN') readForm(named('Pattern'), resources, 0);
-      else if (missing && SHOWS_TEXT.has(operator) && mode !== INVISIBLE && hasLetters(operation)) names.add(missing);
+      const { font, textMode } = state.now;
+      if (operator === 'Do') readForm(named('XObject'), resources, state.now);
+      else if (operator === 'scn' || operator === 'SCN') readForm(named('Pattern'), resources);
+      else if (SHOWS_TEXT.has(operator)) {
+        if (font && textMode !== INVISIBLE && hasLetters(operation)) names.add(font);
+      } else {
+        if (operator === 'gs') readForm(named('ExtGState', 'SMask', 'G'), resources);
+        state.apply(operation);
+      }
     }
   };
-  const readForm = (form: mupdf.PDFObject, outerResources: mupdf.PDFObject, mode: number) => {
-    const key = `${form.asIndirect()} ${mode}`;
+  const readForm = (form: mupdf.PDFObject, outerResources: mupdf.PDFObject, start: TextState = START) => {
+    const key = `${form.asIndirect()} ${start.textMode} ${start.font}`;
     if ((!isForm(form) && !isTile(form)) || seen.has(key)) return;
     seen.add(key);
     const own = form.get('Resources');
-    read(readContent(form), own.isDictionary() ? own : outerResources, mode);
+    read(readContent(form), own.isDictionary() ? own : outerResources, start);
   };
 
-  read(readContent(object.get('Contents')), object.getInheritable('Resources'), 0);
+  read(readContent(object.get('Contents')), object.getInheritable('Resources'), START);
   return [...names];
 }
 
@@ -45,7 +45,9 @@ const hasLetters = ({ operands }: Operation) =>
   operands.flat().some((value) => value instanceof Uint8Array && value.length > 0);
 
 const FONT_FILES = ['FontFile', 'FontFile2', 'FontFile3'];
-const SHOWS_TEXT = new Set(['Tj', 'TJ', "'", '"']);
+const OPERATORS = operatorsFor(['font', 'textMode'], ['Do', 'scn', 'SCN', ...SHOWS_TEXT]);
+/** With the name of a font that is missing. */
+type TextState = State<undefined, string | undefined>;
 
 /** Looks no further than the lists of fonts: most pages need not be read for them. */
 function namesMissingFonts(page: mupdf.PDFObject): boolean {

@@ -10,16 +10,21 @@ export class OwnNames {
   readonly #holder: mupdf.PDFObject;
   readonly #kind: string;
   readonly #prefix: string;
+  readonly #outer: mupdf.PDFObject | undefined;
   readonly #names = new Map<mupdf.PDFObject, string>();
   #dictionary: mupdf.PDFObject | undefined;
   #next = 1;
 
-  /** `kind` is the part of the resources in which the names stand, such as `XObject`. */
-  constructor(pdf: mupdf.PDFDocument, holder: mupdf.PDFObject, kind: string, prefix: string) {
+  /**
+   * `kind` is the part of the resources in which the names stand, such as `XObject`. `outer` are the resources that a
+   * form without any draws with, until it has its own.
+   */
+  constructor(pdf: mupdf.PDFDocument, holder: mupdf.PDFObject, kind: string, prefix: string, outer?: mupdf.PDFObject) {
     this.#pdf = pdf;
     this.#holder = holder;
     this.#kind = kind;
     this.#prefix = prefix;
+    this.#outer = outer;
   }
 
   nameOf(object: mupdf.PDFObject): string {
@@ -34,7 +39,8 @@ export class OwnNames {
   }
 
   #own(): mupdf.PDFObject {
-    const resources = copyOf(this.#pdf, this.#holder.getInheritable('Resources'));
+    const former = this.#holder.getInheritable('Resources');
+    const resources = copyOf(this.#pdf, former.isDictionary() ? former : (this.#outer ?? former));
     this.#holder.put('Resources', resources);
     return resources.put(this.#kind, copyOf(this.#pdf, resources.get(this.#kind)));
   }

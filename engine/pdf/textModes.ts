@@ -1,3 +1,5 @@
+export const SHOWS_TEXT: ReadonlySet<string> = new Set(['Tj', 'TJ', "'", '"']);
+
 // Ways to paint text that leave no ink, as the operator `Tr` numbers them.
 
 /** The words under a scanned page, for example. */

@@ -1,5 +1,6 @@
 import { readOperations } from '../../pdf/contentStream.ts';
-import * as mupdf from '../../pdf/mupdf.ts';
+import { GraphicsState, START } from '../../pdf/GraphicsState.ts';
+import type * as mupdf from '../../pdf/mupdf.ts';
 import { resourceNamed } from '../../pdf/objects.ts';
 
 const FARTHEST_MITER = 10;
@@ -10,10 +11,9 @@ const FARTHEST_MITER = 10;
  */
 export function boundsOf(content: Uint8Array, resources: mupdf.PDFObject): mupdf.Rect | undefined {
   let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity];
-  let state = { matrix: mupdf.Matrix.identity, lineWidth: 1 };
-  const saved: (typeof state)[] = [];
+  const state = new GraphicsState(resources, START);
   const reach = (x: number, y: number, room = 0) => {
-    const [a, b, c, d, e, f] = state.matrix;
+    const [a, b, c, d, e, f] = state.now.matrix;
     const [pageX, pageY] = [a * x + c * y + e, b * x + d * y + f];
     const margin = room * Math.max(Math.hypot(a, b), Math.hypot(c, d));
     left = Math.min(left, pageX - margin);
@@ -24,18 +24,6 @@ export function boundsOf(content: Uint8Array, resources: mupdf.PDFObject): mupdf
   let path: number[] = [];
   for (const operation of readOperations(content)) {
     switch (operation.operator) {
-      case 'q':
-        saved.push(state);
-        break;
-      case 'Q':
-        state = saved.pop() ?? state;
-        break;
-      case 'cm':
-        state = { ...state, matrix: mupdf.Matrix.concat(operation.numbers as mupdf.Matrix, state.matrix) };
-        break;
-      case 'w':
-        state = { ...state, lineWidth: operation.numbers[0] ?? 1 };
-        break;
       case 'm':
       case 'l':
       case 'c':
@@ -61,7 +49,7 @@ export function boundsOf(content: Uint8Array, resources: mupdf.PDFObject): mupdf
       case 'b':
       case 'b*':
         for (let at = 0; at + 1 < path.length; at += 2)
-          reach(path[at]!, path[at + 1]!, state.lineWidth * FARTHEST_MITER);
+          reach(path[at]!, path[at + 1]!, state.now.lineWidth * FARTHEST_MITER);
         path = [];
         break;
       case 'n':
@@ -81,6 +69,8 @@ export function boundsOf(content: Uint8Array, resources: mupdf.PDFObject): mupdf
       case "'":
       case '"':
         return undefined;
+      default:
+        state.apply(operation);
     }
   }
   return left <= right ? [left, bottom, right, top] : undefined;
