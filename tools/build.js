@@ -64,7 +64,7 @@ export async function buildApplication({ development = false } = {}) {
   const began = new Date();
   installModules();
   await Promise.all([
-    bundleForNode({ 'app/main.ts': join(appDir, 'main.js') }),
+    bundleMainProgram(),
     bundleForNode(standalone('app', join(appDir, 'workers'))),
     bundleForNode({ 'engine/main.ts': join(engineDir, 'engine.js'), ...standalone('engine', engineDir) }),
     ...engineCommands().map((name) =>
@@ -83,6 +83,22 @@ export async function buildApplication({ development = false } = {}) {
   writeBuildIdentity();
   writeFileSync(stamp, kindOf(development));
   utimesSync(stamp, began, began);
+}
+
+/** In parts: the browser is on its way while most of the program is still being loaded. */
+async function bundleMainProgram() {
+  const { metafile } = await esbuild.build({
+    ...nodeBundle,
+    ...inParts,
+    entryPoints: ['app/main.ts'],
+    outdir: appDir,
+    absWorkingDir: root,
+    metafile: true,
+    logLevel: 'error',
+  });
+  noteBundled(metafile);
+  for (const input of Object.keys(metafile.inputs)) copyWebAssembly(input, appDir);
+  removeOldParts(appDir, metafile);
 }
 
 const engineCommands = () =>
@@ -157,6 +173,17 @@ function standalone(folder, outDir) {
   );
 }
 
+/** @satisfies {esbuild.BuildOptions} */
+const inParts = { splitting: true, chunkNames: '[name].[hash].part' };
+
+/** Their names go by their content. @param {string} folder @param {esbuild.Metafile} metafile */
+function removeOldParts(folder, { outputs }) {
+  const made = Object.keys(outputs).map((file) => basename(file));
+  for (const file of readdirSync(folder)) {
+    if (file.endsWith('.part.js') && !made.includes(file)) rmSync(join(folder, file));
+  }
+}
+
 /** @param {boolean} development */
 async function bundlePages(development) {
   const forBrowser = {
@@ -183,9 +210,11 @@ async function bundlePages(development) {
       outdir: join(appDir, 'renderer'),
       outbase: 'app/renderer',
       format: 'esm',
+      ...inParts,
       plugins: [showOverprint],
     }),
   ]);
+  removeOldParts(join(appDir, 'renderer'), bundles[1].metafile);
   for (const { metafile } of bundles) noteBundled(metafile);
 }
 
