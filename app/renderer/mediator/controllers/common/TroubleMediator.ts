@@ -78,7 +78,7 @@ function cardOf(spot: TroubleSpot, trouble: Trouble | undefined): Markup | false
     <div class="guide trouble">
       <i class="ic ic-warn"></i>
       <div><strong>${t(`trouble.${kind}`)}</strong><span class="muted">${t(`trouble.${kind}Hint`, { folder, files: names })}</span></div>
-      ${kind === 'filesAside' && html`<button type="button" class="btn" data-folder="${folder}">${t('info.openFolder')}</button>`}
+      ${kind === 'filesAside' && html`<button type="button" class="btn" data-folder="${folder}">${t('intakeJobs.openFolder')}</button>`}
       ${TO_BE_READ.includes(kind) && html`<button type="button" class="btn" data-spot="${spot}">${t('settings.confirm')}</button>`}
     </div>`;
 }
