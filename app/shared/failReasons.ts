@@ -37,8 +37,8 @@ const KEYS = new Map<string, TextKey>([
 /** Of a whole run of the engine, with the last line that it wrote. */
 const RUN_FAULT = 'PDF→SVG 변환 실패: ';
 
-/** What the system says of a folder, as Node.js words it: "ENOSPC: no space left on device, copyfile '…' -> '…'". */
-const FOLDER_FAULT = /^([A-Z]+): [^,]+, \w+ '/;
+/** What the system says of a folder, as Node.js words it: "ENOSPC: no space left on device, write". */
+const FOLDER_FAULT = /^([A-Z]+): [^,]+, \w+/;
 /** Of a share that is gone, as `TimeLimitExceeded` says it. */
 const NO_ANSWER = /^No answer within \d+ ms$/;
 const FOLDER_KEYS = new Map<string, TextKey>([
@@ -60,9 +60,15 @@ export function translateFailReason(reason: string | undefined): string {
   const [code = '', parameter = ''] = fault.split('|');
   const key = KEYS.get(code);
   if (key) return file + t(key, { layers: parameter, size: parameter, model: parameter });
-  const folderKey = NO_ANSWER.test(reason) ? 'folderFault.away' : FOLDER_KEYS.get(FOLDER_FAULT.exec(reason)?.[1] ?? '');
-  if (folderKey) return t(folderKey);
+  const folderFault = folderFaultText(reason);
+  if (folderFault) return folderFault;
   if (reason.startsWith(RUN_FAULT)) return `${t('thumb.failDefault')}: ${reason.slice(RUN_FAULT.length)}`;
   const [, layers] = /^레이어 '(.*)'에서 경로 없음$/s.exec(reason) ?? [];
   return layers === undefined ? reason : t('thumb.failNoPathInLayer', { layers });
+}
+
+/** Nothing when the folder is not to blame. */
+export function folderFaultText(reason: string): string | undefined {
+  const key = NO_ANSWER.test(reason) ? 'folderFault.away' : FOLDER_KEYS.get(FOLDER_FAULT.exec(reason)?.[1] ?? '');
+  return key && t(key);
 }

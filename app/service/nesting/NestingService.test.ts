@@ -131,6 +131,12 @@ it('says at the end that nothing fits, or that parts have no outline yet', async
   );
 });
 
+it('says that there is no sheet, also when that was not foreseen', async () => {
+  place.mockRejectedValueOnce(new Error('ENOSPC: no space left on device, write'));
+  await expect(start()).rejects.toThrow('ENOSPC');
+  expect(events).toEqual([['NestingError', expect.objectContaining({ userMessage: expect.any(String) })]]);
+});
+
 it('says nothing about a job without groups', async () => {
   await start({ groupedItems: {} });
   expect([events, place.mock.calls]).toEqual([[], []]);

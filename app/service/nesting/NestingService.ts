@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { messageOf } from '../../shared/errors.ts';
+import { folderFaultText } from '../../shared/failReasons.ts';
 import { t } from '../../shared/i18n/i18n.ts';
 import { config } from '../../shared/mediator/Config.ts';
 import type {
@@ -70,7 +71,8 @@ export class NestingService
     } catch (error) {
       if (!this.#status.isNesting) this.#forgetNews(); // Else another job goes on, and this was a start too many.
       log.error(`Start nesting error: ${messageOf(error)}`);
-      const userMessage = error instanceof FailureToTell && { userMessage: error.userMessage };
+      const isOfUser = this.#status.isNesting || this.#stop.signal.aborted; // He has started twice, or stopped it.
+      const userMessage = !isOfUser && { userMessage: messageToUser(error) };
       this.mediator.notification('NestingError', { jobId, error: messageOf(error), ...userMessage });
       throw error;
     }
@@ -199,6 +201,12 @@ export class NestingService
     signal.throwIfAborted();
     return result;
   }
+}
+
+/** Else the user would see the job end without a sheet. */
+function messageToUser(error: unknown): string {
+  if (error instanceof FailureToTell) return error.userMessage;
+  return [t('nesting.failed'), folderFaultText(messageOf(error))].filter(Boolean).join('\n');
 }
 
 async function loadOutputSettings() {

@@ -1,7 +1,7 @@
 import type { ImposeLayout, ImposeStats } from '../../../../../../shared/impose/imposeCommand.ts';
 import type { ImposeJob } from '../../../../../../shared/impose/imposeJobs.ts';
 import type { ImposePreset } from '../../../../../../shared/impose/preset.ts';
-import { type TextKey, t } from '../../../../../i18nRenderer.ts';
+import { type TextKey, t, textOfCode } from '../../../../../i18nRenderer.ts';
 import { html, type Markup } from '../../../../../widgets/markup.ts';
 import { detectText } from '../../imposeText/detection.ts';
 import { autoKindName, autoSizeName, sourceName } from '../../imposeText/jobs.ts';
@@ -37,7 +37,7 @@ export function detectionCard(job: ImposeJob, layout: ImposeLayout | null): Mark
 export function failureCard({ error }: ImposeJob): Markup {
   return html`
     <section class="imp-stopcard">
-      <h4>${t('impose.side.failed', { code: error ?? '' })}</h4>
+      <h4>${t('impose.side.failed', { code: textOfCode(`intakeJobs.code.${error}`, error ?? '') })}</h4>
       ${rerunButton()}
     </section>`;
 }
