@@ -103,6 +103,7 @@ test('the whole list is known before its first file is fetched; one that fails i
 
   expect(await fetchMissed()).toBe(1);
   expect(Object.values(files()).sort()).toEqual(['a', 'b', 'c']);
+  await vi.waitFor(() => expect(states.at(-1)).toEqual(['done', 'done', 'done']));
   expect(await fetchMissed()).toBe(0);
 });
 
@@ -160,7 +161,7 @@ test('what keeps a file from coming is said without the words of the system', as
   await downloads.receive(file);
   stage.put({ blocked: 'a file' });
   await stage.set({ savePath: join(stage.base, 'blocked') });
-  await downloads.receive(file);
+  await downloads.receive(web.addIntakeFile(web.serveFile('b', Buffer.from('b'))));
   const reasons = stage.core.jobs.jobsWhere(() => true).map(({ summary }) => summary?.['reason']);
   expect(reasons).toEqual(['not_fetched', 'ENOTDIR']);
 });

@@ -60,6 +60,8 @@ export class CustomerDownloads {
   #settledSinceAsked = new Set<string>();
   /** They are here, but the web service doesn't know: it lists them until it does. */
   readonly #untold = new Set<string>();
+  /** The jobs of files that did not come, by the file's key. */
+  readonly #failed = new Map<string, string>();
 
   constructor(
     private readonly core: IntakeCore,
@@ -199,6 +201,7 @@ export class CustomerDownloads {
     if (claim.isStored) return jobs.drop(jobId);
 
     jobs.start(jobId);
+    jobs.drop(this.#failed.get(key) ?? ''); // Else the file would count as failed although it is here.
     await report('downloading');
     if (claim.isFetching || claim.isStored) {
       logger.log('[R2Service] customer_intake 이미 진행 중 — skip:', key);
@@ -210,6 +213,7 @@ export class CustomerDownloads {
     if ('error' in stored) {
       logger.error(`[R2Service] ${download.label} 실패:`, messageOf(stored.error));
       await report('failed');
+      this.#failed.set(key, jobId);
       // Only the system's own failures have a code: then the file is here, and its folder is the trouble.
       return jobs.finish(jobId, 'failed', { reason: stored.error.code ?? 'not_fetched' });
     }
