@@ -1,9 +1,10 @@
-import { realpath } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { askFolder } from '../node/askFolder.ts';
 import { type WatchedSetting, watchedSettings } from '../service/hotfolder/watcherKinds.ts';
 import type { SettingsService } from '../service/settings/SettingsService.ts';
 import { hotFolderOf } from '../shared/hotFolder.ts';
+import { TimeLimitExceeded } from '../shared/timeLimit.ts';
 import type { ShellContext } from './context.ts';
 import { attempt } from './outcome.ts';
 
@@ -14,6 +15,14 @@ export async function startEnabledWatchers(shell: ShellContext): Promise<void> {
 
 export function isWatchedSetting(key: string): key is WatchedSetting {
   return (watchedSettings as readonly string[]).includes(key);
+}
+
+/** Whoever does something in such a folder, or only makes it, waits until its share is back. */
+export function isSilent(folder: string): Promise<boolean> {
+  return askFolder(folder, () => stat(folder)).then(
+    () => false,
+    (error) => error instanceof TimeLimitExceeded,
+  );
 }
 
 /** The product that takes its parts from the same folder: of two, each file would go to whichever looks first. */

@@ -5,7 +5,7 @@ import type { TextKey } from '../../shared/i18n/i18n.ts';
 import type { HotFolderSetting } from '../../shared/settingsRecords.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
-import { isWatchedSetting, rivalOf, watchAsSet } from '../hotFolderWatchers.ts';
+import { isSilent, isWatchedSetting, rivalOf, watchAsSet } from '../hotFolderWatchers.ts';
 
 const PRODUCTS: Readonly<Record<WatchedSetting, TextKey>> = {
   hotfolder: 'menu.freeformNesting',
@@ -19,11 +19,11 @@ export function settingsAnswers(shell: ShellContext): Answers<SettingsChannels> 
     'settings:load': async (key) => (await shell.waitForSettingsService()).loadSettings(key),
     'settings:save': async (key, record) => {
       const settings = await shell.waitForSettingsService();
-      const rival = isWatchedSetting(key) && (await rivalOf(settings, key, hotFolderOf(record as HotFolderSetting)));
-      if (rival) {
-        const { t } = shell.translation;
-        return { success: false, reason: t('main.hotfolderTaken', { product: t(PRODUCTS[rival]) }) };
-      }
+      const { t } = shell.translation;
+      const hotFolder = isWatchedSetting(key) && hotFolderOf(record as HotFolderSetting);
+      if (hotFolder && (await isSilent(hotFolder))) return { success: false, reason: t('folderFault.away') };
+      const rival = hotFolder && (await rivalOf(settings, key, hotFolder));
+      if (rival) return { success: false, reason: t('main.hotfolderTaken', { product: t(PRODUCTS[rival]) }) };
       const answer = await settings.saveSettings(key, record);
       if (isWatchedSetting(key)) await watchAsSet(shell, key);
       return answer;
