@@ -5,6 +5,8 @@ import type { CommandReply } from './command.worker.ts';
 import type { Send } from './messages.ts';
 import type { Ending } from './runCommand.ts';
 
+export const ALL_COMMANDS = new URL('./command.worker.js', import.meta.url);
+
 /**
  * The thread in which commands run, one after another. Whatever a broken file does to it, the program itself goes on:
  * it answers, notices that the application has ended, and gives the next command a new thread.
@@ -13,9 +15,9 @@ export class CommandThread {
   #thread: Worker | null = null;
   readonly #code: URL;
 
-  /** `code`: a bundle of the program that carries out the wanted command; the usual one carries out all. */
-  constructor(code = 'command.worker.js') {
-    this.#code = new URL(code, import.meta.url);
+  /** `code`: the bundle of the program that carries out the wanted commands. */
+  constructor(code = ALL_COMMANDS) {
+    this.#code = code;
     this.#ready();
   }
 

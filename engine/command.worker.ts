@@ -2,6 +2,8 @@ import { parentPort } from 'node:worker_threads';
 import type { EngineMessage } from '../app/shared/engineCommands.ts';
 import { type Ending, runCommand } from './runCommand.ts';
 
+export { runCommand };
+
 export type CommandReply = { message: EngineMessage } | Ending;
 
 const reply = (answer: CommandReply) => parentPort?.postMessage(answer);

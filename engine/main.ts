@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { setFlagsFromString } from 'node:v8';
-import { CommandThread } from './CommandThread.ts';
+import { ALL_COMMANDS, CommandThread } from './CommandThread.ts';
 import { runDaemon } from './daemon.ts';
 import { endAtOnce, endProgram } from './endProgram.ts';
 import { printMessage } from './messages.ts';
@@ -9,7 +9,7 @@ import { printMessage } from './messages.ts';
 const [mode, option, value = ''] = process.argv.slice(2);
 
 // Node.js can hang for good in its own exit: a compiler in the background asks for memory then, and waits for the
-// thread that waits for its end. Threads started from here on do without; this one itself only passes messages on.
+// thread that waits for its end. Threads started from here on do without; this one does little itself.
 setFlagsFromString('--no-concurrent-recompilation');
 endWithApplication();
 process.stdout.on('error', endAtOnce); // Nobody listens any more.
@@ -18,14 +18,24 @@ if (mode === 'daemon') {
   runDaemon();
 } else if (mode === 'convert' && (option === '--json' || option === '--json-file')) {
   const payload = readPayload(option, value);
-  const thread = payload === undefined ? undefined : new CommandThread(codeOf(payload));
-  const exitCode = (await thread?.run(payload, printMessage)) ?? 1;
-  // The application counts the run by this message, however the process ends.
-  printMessage({ _done: true, exit_code: exitCode });
-  endProgram(exitCode, thread);
+  if (payload === undefined) finish(1);
+  else if (typeOf(payload) === 'intake_inspect') {
+    // It only leads threads that read the file: one more would take longer to start than it has to do.
+    const { runCommand }: typeof import('./runCommand.ts') = await import(codeOf(payload).href);
+    finish((await runCommand(payload, printMessage)).exitCode);
+  } else {
+    const thread = new CommandThread(codeOf(payload));
+    finish(await thread.run(payload, printMessage), thread);
+  }
 } else {
   console.error('usage: moxtrel_tool convert --json <payload> | convert --json-file <path> | daemon');
   process.exitCode = 2;
+}
+
+function finish(exitCode: number, thread?: CommandThread): void {
+  // The application counts the run by this message, however the process ends.
+  printMessage({ _done: true, exit_code: exitCode });
+  endProgram(exitCode, thread);
 }
 
 /** Nothing when it cannot be read, which is told. */
@@ -39,11 +49,15 @@ function readPayload(option: '--json' | '--json-file', value: string): unknown {
   }
 }
 
+function typeOf(payload: unknown): string {
+  return String((payload as { type?: unknown } | null)?.type);
+}
+
 /** The build makes a bundle of each command alone: all together take longer to load than many a command to run. */
-function codeOf(payload: unknown): string | undefined {
-  const type = (payload as { type?: unknown } | null)?.type;
-  const code = `${type}.command.js`;
-  return /^\w+$/.test(String(type)) && existsSync(new URL(code, import.meta.url)) ? code : undefined;
+function codeOf(payload: unknown): URL {
+  const type = typeOf(payload);
+  const code = new URL(`${type}.command.js`, import.meta.url);
+  return /^\w+$/.test(type) && existsSync(code) ? code : ALL_COMMANDS;
 }
 
 /** The application may be killed; a watcher or a long command must not go on without it. */

@@ -1,4 +1,4 @@
-import { closeSync, openSync, statSync } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
 import { setTimeout } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import type { EnginePayload } from '../../app/shared/engineCommands.ts';
@@ -26,19 +26,18 @@ const MOST_MEMORY = 1.5 * 1024 ** 3;
 const MOST_TRIES = 5;
 
 /**
- * Inspects a file in threads of their own. Whatever it does to them, the answer is there in time: a phase that hangs,
+ * Inspects a file in threads of their own, and never waits for it in this one, which leads them. Whatever it does to them, the answer is there in time: a phase that hangs,
  * crashes or takes too much memory is left out, and the others go on in a new thread.
  */
 export async function inspectFile(payload: EnginePayload<'intake_inspect'>, send: Send): Promise<Inspection> {
   const { input, deadline_s, deep_check_s } = payload;
   const until = steadyTime() + Math.max(deadline_s * 1000 - TIME_TO_ANSWER, (deadline_s * 1000) / 2);
-  const stats = statSync(input, { throwIfNoEntry: false });
+  const stats = await stat(input).catch(missing);
   const size = stats?.size ?? 0;
   const report = new InspectionReport(size);
   if (!stats?.isFile()) return report.unreadable(openFailed('파일 없음'));
-  const file = openSync(input, 'r');
-  const noPdf = checkFirstBytes(file, size);
-  closeSync(file);
+  const file = await open(input);
+  const noPdf = await checkFirstBytes(file, size).finally(() => file.close());
   if (noPdf) return report.unreadable(noPdf);
 
   const isTooLarge = size > LARGEST_FOR_FIRST;
@@ -46,6 +45,11 @@ export async function inspectFile(payload: EnginePayload<'intake_inspect'>, send
   if (!isTooLarge) await readThrough({ input, until, deepCheckMs: deep_check_s * 1000 }, report, send);
   report.addSecondOpinion(await second);
   return report.result();
+}
+
+/** Nothing for a file that isn't there. */
+function missing(error: NodeJS.ErrnoException): undefined {
+  if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error;
 }
 
 async function readThrough(task: Omit<ReaderTask, 'without'>, report: InspectionReport, send: Send): Promise<void> {
