@@ -12,6 +12,7 @@ import { nameInHotFolder } from '../../shared/hotFolder.ts';
 import { fitFileName } from '../../shared/intake/cleanNames.ts';
 import type { Answers } from '../ChannelDesk.ts';
 import type { ShellContext } from '../context.ts';
+import { isSilent } from '../hotFolderWatchers.ts';
 import { present } from '../outcome.ts';
 
 const SETTINGS_KEYS = {
@@ -63,6 +64,8 @@ async function dropFiles({ translation, ...shell }: ShellContext, files: string[
   const key = SETTINGS_KEYS[product] ?? SETTINGS_KEYS.keyring;
   const record = await settings.loadSettings(key);
   if (!record?.hotFolderPath) return { success: false as const, error: translation.t('main.hotfolderNotSet') };
+  if (await isSilent(record.hotFolderPath))
+    return { success: false as const, error: translation.t('folderFault.away') };
 
   const copyNotes = join(workFolderPath(workFolders[key]), COPY_NOTES);
   for (const folder of [record.hotFolderPath, copyNotes]) await makeFolder(folder);
