@@ -201,19 +201,19 @@ export class CustomerDownloads {
     if (claim.isStored) return jobs.drop(jobId);
 
     jobs.start(jobId);
-    jobs.drop(this.#failed.get(key) ?? ''); // Else the file would count as failed although it is here.
     await report('downloading');
     if (claim.isFetching || claim.isStored) {
       logger.log('[R2Service] customer_intake 이미 진행 중 — skip:', key);
       return jobs.drop(jobId);
     }
+    jobs.drop(this.#failed.get(key) ?? ''); // Else the file would count as failed although it is here.
     claim.isFetching = true;
     const stored = await this.#fetch(download).catch((error: NodeJS.ErrnoException) => ({ error }));
     claim.isFetching = false;
     if ('error' in stored) {
       logger.error(`[R2Service] ${download.label} 실패:`, messageOf(stored.error));
-      await report('failed');
       this.#failed.set(key, jobId);
+      await report('failed');
       // Only the system's own failures have a code: then the file is here, and its folder is the trouble.
       return jobs.finish(jobId, 'failed', { reason: stored.error.code ?? 'not_fetched' });
     }
