@@ -2,7 +2,7 @@ import type { IntakeJob, IntakeJobSnapshot } from '../../../../../shared/intake/
 
 /**
  * The jobs to list, in the order in which they were first heard of. Those of the last ended batch stay until the user has
- * looked at them: the application forgets them after ten minutes.
+ * looked at them: the application forgets them after ten minutes. A file that had failed and comes once more counts anew.
  */
 export function keepJobs(
   known: ReadonlyMap<string, IntakeJob>,
@@ -11,8 +11,11 @@ export function keepJobs(
 ): Map<string, IntakeJob> {
   const pinned = lastBatch && lastBatch.id !== acknowledged ? lastBatch.id : null;
   const now = new Map(jobs.map((job) => [job.id, job]));
+  const comeAgain = new Set(jobs.flatMap(({ contentCode }) => contentCode ?? []));
+  const isKept = ({ id, batchId, contentCode }: IntakeJob) =>
+    now.has(id) || (batchId === pinned && !comeAgain.has(contentCode ?? ''));
   const kept = new Map<string, IntakeJob>();
-  for (const [id, job] of known) if (now.has(id) || job.batchId === pinned) kept.set(id, now.get(id) ?? job);
+  for (const [id, job] of known) if (isKept(job)) kept.set(id, now.get(id) ?? job);
   for (const [id, job] of now) kept.set(id, job);
   return kept;
 }
