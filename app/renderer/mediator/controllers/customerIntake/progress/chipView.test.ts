@@ -95,6 +95,10 @@ test('jobs of the last batch stay until somebody has looked at them', () => {
   expect([...keepJobs(known, now, null).values()]).toEqual([last, next]);
   expect([...keepJobs(known, now, 'b2').values()]).toEqual([next]);
 
-  const [failed, again] = [last, next].map((each) => ({ ...each!, contentCode: 'content-1' }));
+  const [failed, again] = [last, next].map((each) => ({
+    ...each!,
+    kind: 'download' as const,
+    contentCode: 'content-1',
+  }));
   expect([...keepJobs(new Map([[failed!.id, failed!]]), { ...now, jobs: [again!] }, null).values()]).toEqual([again]);
 });

@@ -11,7 +11,7 @@ export function keepJobs(
 ): Map<string, IntakeJob> {
   const pinned = lastBatch && lastBatch.id !== acknowledged ? lastBatch.id : null;
   const now = new Map(jobs.map((job) => [job.id, job]));
-  const comeAgain = new Set(jobs.flatMap(({ contentCode }) => contentCode ?? []));
+  const comeAgain = new Set(jobs.flatMap(({ kind, contentCode }) => (kind === 'download' && contentCode) || []));
   const isKept = ({ id, batchId, contentCode }: IntakeJob) =>
     now.has(id) || (batchId === pinned && !comeAgain.has(contentCode ?? ''));
   const kept = new Map<string, IntakeJob>();
