@@ -22,7 +22,8 @@ test('every fault of a PDF or picture has words in each language, also behind th
   expect(translateFailReason("ENOSPC: no space left on device, copyfile 'a.pdf' -> 'b.pdf'")).toBe(
     ja['folderFault.full'],
   );
-  expect(translateFailReason('ENOSPC: no space left on device, write')).toBe(ja['folderFault.full']);
+  for (const reason of ['ENOSPC: no space left on device, write', 'database or disk is full'])
+    expect(translateFailReason(reason)).toBe(ja['folderFault.full']);
   expect(translateFailReason(new TimeLimitExceeded(5000).message)).toBe(ja['folderFault.away']);
   expect(translateFailReason('menu: A.pdf: ERR_NO_PDF')).toBe(`menu: A.pdf: ${translateFailReason('ERR_NO_PDF')}`);
 });

@@ -39,6 +39,8 @@ const RUN_FAULT = 'PDF→SVG 변환 실패: ';
 
 /** What the system says of a folder, as Node.js words it: "ENOSPC: no space left on device, write". */
 const FOLDER_FAULT = /^([A-Z]+): [^,]+, \w+/;
+/** As SQLite says it. */
+const NO_ROOM_FOR_ROWS = 'database or disk is full';
 /** Of a share that is gone, as `TimeLimitExceeded` says it. */
 const NO_ANSWER = /^No answer within \d+ ms$/;
 const FOLDER_KEYS = new Map<string, TextKey>([
@@ -69,6 +71,7 @@ export function translateFailReason(reason: string | undefined): string {
 
 /** Nothing when the folder is not to blame. */
 export function folderFaultText(reason: string): string | undefined {
+  if (reason === NO_ROOM_FOR_ROWS) return t('folderFault.full');
   const key = NO_ANSWER.test(reason) ? 'folderFault.away' : FOLDER_KEYS.get(FOLDER_FAULT.exec(reason)?.[1] ?? '');
   return key && t(key);
 }

@@ -125,17 +125,27 @@ export class SheetNestThumbMediator extends ScreenMediator {
   async #measure(jobId: string, pdfPath: string): Promise<void> {
     if (this.#measured.has(jobId)) return;
     this.#measured.add(jobId);
-    try {
-      const { widthMm, heightMm, pageCount } = await measurePdf({ url: localFileAddress(pdfPath) });
-      await window.qk.invoke('sheetdb:updateDims', jobId, widthMm, heightMm, pageCount);
-      this.#takeSize({ job_id: jobId, width_mm: widthMm, height_mm: heightMm, page_count: pageCount });
-    } catch (error) {
-      console.error(`[Sheet nesting] The page size of ${jobId} is not known:`, error); // The next list tries again.
-      const job = this.itemDataMap.get(jobId);
-      if (job) job.fail_reason ??= faultOf(error);
+    const fault = await this.#readSize(jobId, pdfPath);
+    const job = this.itemDataMap.get(jobId);
+    if (fault && job) {
+      job.fail_reason ??= fault;
       this.#drawList();
     }
     this.#measured.delete(jobId);
+  }
+
+  /** Answers why the page can't be placed yet. The next list tries again. */
+  async #readSize(jobId: string, pdfPath: string): Promise<string | undefined> {
+    try {
+      const { widthMm, heightMm, pageCount } = await measurePdf({ url: localFileAddress(pdfPath) });
+      const answer = await window.qk.invoke('sheetdb:updateDims', jobId, widthMm, heightMm, pageCount);
+      if (!answer.ok) return answer.error;
+      this.#takeSize({ job_id: jobId, width_mm: widthMm, height_mm: heightMm, page_count: pageCount });
+      return undefined;
+    } catch (error) {
+      console.error(`[Sheet nesting] The page size of ${jobId} is not known:`, error);
+      return faultOf(error);
+    }
   }
 
   #takeSize({ job_id, width_mm, height_mm, page_count }: MeasuredJob): void {
