@@ -22,11 +22,17 @@ export function isOutdated(field: mupdf.PDFWidget): boolean {
   const shown = text.asText();
   text.destroy();
   drawing.destroy();
-  return comparable(shown) !== comparable(wordsIn(field));
+  return !isAlike(comparable(shown), comparable(wordsIn(field)));
 }
 
 /** Lines break where a program wants, and some write two letters as one. */
-const comparable = (text: string) => text.normalize('NFKC').replace(/\s/g, '');
+const comparable = (text: string) => Array.from(text.normalize('NFKC').replace(/\s/g, ''));
+
+/** Not every font tells which letters it shows. */
+const UNKNOWN = '\uFFFD';
+
+const isAlike = (shown: readonly string[], typed: readonly string[]) =>
+  shown.length === typed.length && shown.every((letter, at) => letter === UNKNOWN || letter === typed[at]);
 
 /** Lists can have a code for each of their words. The library would draw the code. */
 function wordsIn(field: mupdf.PDFWidget): string {
