@@ -195,8 +195,8 @@ test('what was typed into a form stays, also where the program that filled it in
   writePage(
     {
       content: '',
-      page: '/Annots[5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 13 0 R]',
-      root: '/AcroForm<</NeedAppearances true/DR<</Font<</H 12 0 R>>>>/Fields[5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 13 0 R]>>',
+      page: '/Annots[5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 13 0 R 16 0 R]',
+      root: '/AcroForm<</NeedAppearances true/DR<</Font<</H 12 0 R>>>>/Fields[5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 13 0 R 16 0 R]>>',
     },
     field('Tx', 10, '10 0 R', '/V<feffae40cca0c218>'),
     field('Ch', 30, '10 0 R', '/Ff 131072/Opt[[(1)(A4)][(2)(A5)]]/V(2)'),
@@ -209,11 +209,13 @@ test('what was typed into a form stays, also where the program that filled it in
     field('Tx', 84, '14 0 R', '/V(A)'),
     [`${box}/Resources<</Font<</G 15 0 R>>>>`, '1 0 0 rg 0 0 80 14 re f BT /G 9 Tf 2 5 Td (x) Tj ET'],
     '<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[120/unknown]>>>>',
+    field('Tx', 64, '17 0 R', '/V(1234.5)'),
+    [`${box}/Resources<</Font<</H 12 0 R>>>>`, 'BT /H 9 Tf 2 5 Td (1,234.50) Tj ET'],
   );
-  expect(await mend('annots_flatten')).toMatchObject({ actions: [{ widgets: 5, dropped: 1 }] });
+  expect(await mend('annots_flatten')).toMatchObject({ actions: [{ widgets: 6, dropped: 1 }] });
   withPdf(output, (pdf) => {
     const texts = pdf.loadPage(0).toStructuredText('').asText().match(/\S.*/g);
-    expect(texts?.sort()).toEqual(['A5', 'Own look', '김철수', '\uFFFD']);
+    expect(texts?.sort()).toEqual(['1,234.50', 'A5', 'Own look', '김철수', '\uFFFD']);
     expect([17, 3].map((y) => colorsOf(pdf)(7, y))).toEqual(['red', 'red']);
   });
 });

@@ -22,7 +22,16 @@ export function isOutdated(field: mupdf.PDFWidget): boolean {
   const shown = text.asText();
   text.destroy();
   drawing.destroy();
-  return !isAlike(comparable(shown), comparable(wordsIn(field)));
+  const typed = wordsIn(field);
+  return !isAlike(comparable(shown), comparable(typed)) && !isSameNumber(shown, typed);
+}
+
+/** "1,234.50 €" for 1234.5: scripts of the form write it so, which nobody runs here. */
+function isSameNumber(shown: string, typed: string): boolean {
+  const [, decimals = ''] = /[.,](\d{1,2})\D*$/.exec(shown) ?? [];
+  const unit = 10 ** -decimals.length;
+  const value = Number(shown.replace(/\D/g, '')) * unit * (/[-−(]/.test(shown) ? -1 : 1);
+  return /\d/.test(shown) && typed.trim() !== '' && Math.abs(value - Number(typed)) < unit / 2;
 }
 
 /** Lines break where a program wants, and some write two letters as one. */
