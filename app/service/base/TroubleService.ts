@@ -17,6 +17,8 @@ export class TroubleService extends Service implements Responds<'TroubleChanged'
   readonly #present = new Map<TroubleSpot, Trouble>();
   readonly #path = join(runtime().userDataDir, 'unread-troubles.json');
   readonly #writing = new SerialQueue();
+  /** Thousands of files can be put aside at once: those of which it will tell are all in one write. */
+  #nextWrite: Promise<void> | null = null;
 
   override async start(): Promise<void> {
     for (const [spot, trouble] of Object.entries((await readRecord(this.#path, isTroubles)) ?? {}))
@@ -27,6 +29,7 @@ export class TroubleService extends Service implements Responds<'TroubleChanged'
     const before = this.#present.get(spot);
     if (trouble) this.#present.set(spot, trouble);
     else this.#present.delete(spot);
+    if (before === trouble) return; // Only told again.
     if ([before, trouble].some((each) => each && FOUND_ONCE.includes(each.kind))) await this.#store();
   }
 
@@ -34,11 +37,15 @@ export class TroubleService extends Service implements Responds<'TroubleChanged'
     for (const [spot, trouble] of this.#present) this.mediator.notification('TroubleChanged', { spot, trouble });
   }
 
-  async #store(): Promise<void> {
-    const unread: Troubles = Object.fromEntries([...this.#present].filter(([, { kind }]) => FOUND_ONCE.includes(kind)));
-    await this.#writing
-      .run(() => writeRecord(this.#path, unread))
-      .catch((error) => this.logger.warn(`[Troubles] What nobody has read yet is not stored: ${messageOf(error)}`));
+  #store(): Promise<void> {
+    this.#nextWrite ??= this.#writing.run(async () => {
+      this.#nextWrite = null;
+      const unread = [...this.#present].filter(([, { kind }]) => FOUND_ONCE.includes(kind));
+      await writeRecord(this.#path, Object.fromEntries(unread) satisfies Troubles).catch((error) => {
+        this.logger.warn(`[Troubles] What nobody has read yet is not stored: ${messageOf(error)}`);
+      });
+    });
+    return this.#nextWrite;
   }
 }
 
