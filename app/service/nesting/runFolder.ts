@@ -46,7 +46,7 @@ export function newRun(workFolder: string, uuid: string): { folder: string; uuid
   }
 }
 
-/** Lies in the folder from the moment an accepted sheet has its number until the folder goes. */
+/** Lies in the folder of an accepted sheet for as long as that folder exists. */
 export const CONFIRMATION = 'confirmation.json';
 
 export function holdsAcceptedSheet(folder: string): boolean {
