@@ -50,5 +50,5 @@ function benchFiles() {
 
 /** @param {number} value */
 function rounded(value) {
-  return value >= 10 ? Math.round(value).toLocaleString('en') : String(Number(value.toPrecision(2)));
+  return value >= 100 ? Math.round(value).toLocaleString('en') : String(Number(value.toPrecision(3)));
 }

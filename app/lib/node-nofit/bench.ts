@@ -1,4 +1,11 @@
-import { checkRowCandidates, findBestPositionXPriority, type Point, type Scene } from './index.ts';
+import {
+  checkRowCandidates,
+  findBestPositionXPriority,
+  type Point,
+  type Scene,
+  SharedSheet,
+  SheetSearch,
+} from './index.ts';
 import { distance, liesInside, rectangle, standing } from './testGeometry.ts';
 
 export const benchmarks = [
@@ -9,6 +16,7 @@ export const benchmarks = [
     name: 'a sheet filled with different parts by scans alone',
     run: async () => filledSheet((round, copy) => round + copy * 1.1),
   },
+  { name: 'the search for a fuller sheet, 360 copies of 30 parts', run: async () => searchSpeed() },
 ];
 
 /** 600 × 400 mm in nesting units, with a gap of 2 mm. */
@@ -64,6 +72,20 @@ function fullSheetScan(scan: (scene: FullSheet) => unknown) {
     }
   });
   return { value: Math.round(1e-3 / perPosition), unit: 'million positions/s', ratio: naively / tried / perPosition };
+}
+
+/** In one thread, and by its own time: whatever else the machine does then hardly matters. */
+function searchSpeed() {
+  const parts = Array.from({ length: 30 }, (_, variant) => {
+    return { outline: blob(variant), quantity: 12, turns: [0, 90, 180, 270] };
+  });
+  const best = new SharedSheet(360);
+  const request = { parts, bin: sheet, gap: padding, placed: [] };
+  let moves = 0;
+  const before = process.cpuUsage();
+  new SheetSearch(request, best, 1, () => best.hasEnded || ++moves > 20_000).run();
+  const { user, system } = process.cpuUsage(before);
+  return { value: (moves * 1e6) / (user + system), unit: 'moves per second of processor time' };
 }
 
 function shortest(rounds: number, work: () => void): number {

@@ -14,6 +14,7 @@ export const benchmarks = [
   ...figures('5 jobs of one shape', () => {
     return singleParts(5).map((part) => [[{ ...part, outline: scaled(part, 1.6), quantity: 300 }]]);
   }),
+  ...figures('200 different parts', () => [[differentParts(200)]]),
 ];
 
 interface Filled {
@@ -71,6 +72,14 @@ function mixedOrder(seed: number): SamplePart[][] {
   }
   const groups = parts.filter(({ quantity }) => quantity > 1).map((part) => [part]);
   return [...groups, parts.filter(({ quantity }) => quantity === 1)];
+}
+
+/** No two are alike, and together they would cover almost nine tenths of the sheet. */
+function differentParts(count: number): SamplePart[] {
+  const random = randomFrom(count);
+  const parts = singleParts(count).map((part) => ({ ...part, outline: scaled(part, 0.6 + random()) }));
+  const area = parts.reduce((sum, { outline }) => sum + Math.abs(polygonArea(outline)), 0);
+  return parts.map((part) => ({ ...part, outline: scaled(part, Math.sqrt((0.87 * 170 * 113) / area)) }));
 }
 
 function scaled({ outline }: SamplePart, factor: number) {

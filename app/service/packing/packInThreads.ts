@@ -13,14 +13,17 @@ const LONGEST_SEARCH_MS = 9500;
 const MOST_THREADS = 8;
 /** Over so long it is measured how busy the machine is. */
 const SAMPLE_MS = 100;
-/** In bytes, for what the threads compute for one another. The machine gives it as they fill it. */
-const TABLES = 2 ** 30;
+/** In bytes, for what the threads compute for one another: so much for any two parts, from a least to a most for all. */
+const TABLES_OF_TWO = 2 ** 15;
+const LEAST_TABLES = 2 ** 26;
+const MOST_TABLES = 2 ** 30;
 
 /** Searches for a fuller sheet, in as many threads as the machine has idle cores; they share the fullest one so far. */
 export async function packInThreads(request: PackingRequest, longest = LONGEST_SEARCH_MS): Promise<PackedCopy[]> {
   const wanted = request.parts.reduce((sum, { quantity }) => sum + quantity, 0);
   const best = new SharedSheet(wanted);
-  const tables = new SharedArrayBuffer(TABLES);
+  const room = LEAST_TABLES + request.parts.length ** 2 * TABLES_OF_TWO;
+  const tables = new SharedArrayBuffer(Math.min(MOST_TABLES, room));
   const threads = Math.max(1, Math.min(MOST_THREADS, await idleCores()));
   const workers = Array.from({ length: threads }, (_, seed) => {
     const order: SearchOrder = { request, best: best.memory, tables, seed };

@@ -47,3 +47,25 @@ test('a part that fits another by a hair overlaps it on either side of where it 
     }
   }
 });
+
+test('depths are the same from tables that another thread has written, and when the memory is full', () => {
+  const random = randomFrom(5);
+  const kinds = Array.from({ length: 12 }, (_, index) => {
+    const ring = ringOf(Object.values(shapes)[index % 4]!(random));
+    return { ring, turns, allowed: turns.length, gap };
+  });
+  const alone = new TurnedShapes(kinds);
+  const shared = new SharedArrayBuffer(2 ** 24);
+  const others = [shared, shared, new SharedArrayBuffer(2 ** 18)].map((memory) => new TurnedShapes(kinds, memory));
+  let overlaps = 0;
+  for (let round = 0; round < 3000; round++) {
+    const one = Math.floor(random() * alone.count);
+    const other = Math.floor(random() * alone.count);
+    const x = (random() * 2 - 1) * alone.width[one]!;
+    const y = (random() * 2 - 1) * alone.height[one]!;
+    const depth = alone.depth(one, x, y, other, 0, 0);
+    if (depth > FREE) overlaps++;
+    expect(others.map((each) => each.depth(one, x, y, other, 0, 0))).toEqual([depth, depth, depth]);
+  }
+  expect(overlaps).toBeGreaterThan(500);
+});
