@@ -132,7 +132,7 @@ it('deletes the ticked parts with their folders, and finds the others after a re
   await application.press('Tab', 'Enter');
   await shows('#nestThumbsCount', '대기: 1');
   expect(await run(`document.querySelector('.stage-head')`)).toBeNull();
-  expect(readdirSync(inUserData('hotfolder', 'queued'))).toHaveLength(1);
+  await vi.waitFor(() => expect(readdirSync(inUserData('hotfolder', 'queued'))).toHaveLength(1));
   expect(await focused()).toMatch(/^thumb-item.* of heart <1>\.pdf$/);
   // A list that was read before the deletion comes late, with a part that is new.
   await run(`firstList.queuedFolders.push({ ...firstList.queuedFolders[0], job_id: 'new', file_name: 'new.pdf' })`);

@@ -9,6 +9,7 @@ import { toRing } from '../engine/pdf/curves.ts';
 import { boundsOf } from '../engine/sticker/cutAround.ts';
 import { colorsOf } from '../engine/testing/colorsOf.ts';
 import { makePdf } from '../engine/testing/makePdf.ts';
+import { SIDECAR_ENDING } from './shared/jobs.ts';
 import { perMM } from './shared/units.ts';
 import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';
@@ -219,12 +220,10 @@ it('shows the sticker sheets of web orders in their own tab alone, and places th
     content: `${color} rg 0 0 100 60 re f ${lines}`,
     inks,
   });
+  const order = { origin: 'web', nest_unit: 'sheet', order_code: 'A-17' };
+  writeFileSync(inUserData('drop', `order.pdf${SIDECAR_ENDING}`), JSON.stringify(order));
   makePdf(inUserData('drop', 'order.pdf'), page('1 0 0'), page('0 1 0'), page('0 0 1'));
   await appears(row('order.pdf'));
-  const uuid = await run(`document.querySelector('${row('order.pdf')}').dataset.uuid`);
-  const ticket = inUserData('hotfolderSticker', 'queued', String(uuid), 'ticket.json');
-  const order = { nest_unit: 'sheet', order_code: 'A-17' };
-  writeFileSync(ticket, JSON.stringify({ ...JSON.parse(readFileSync(ticket, 'utf8')), origin: 'web', order }));
   await click('[data-menu=sticker-diecut]');
   await appears(row('house.pdf'));
   expect(await isThere(row('order.pdf'))).toBe(false);

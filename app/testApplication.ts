@@ -69,20 +69,41 @@ export class TestApplication {
     });
   }
 
-  /** Pulls the mouse from one element to just below the middle of another. */
+  /** Pulls the mouse from one element to just below the middle of another, as far as the page can follow. */
   async drag(from: string, to: string): Promise<void> {
-    const [start, end] = [await this.#middleOf(from), await this.#middleOf(to)];
+    const [start, [x, y]] = [await this.#middleOf(from), await this.#middleOf(to)];
+    const end = [x + 5, y + 5];
+    // The browser makes a drag of its own of what can be dragged. It begins and ends when the browser gets to it.
+    await this.run(`(() => {
+      const pull = (window.pull = { isDrag: false, isThere: false, isOver: false });
+      const types = ['mousemove', 'dragstart', 'dragover', 'dragend', 'mouseup'];
+      const hear = ({ type, clientX, clientY }) => {
+        pull.isDrag ||= type === 'dragstart';
+        const isMove = type === (pull.isDrag ? 'dragover' : 'mousemove');
+        pull.isThere = isMove && Math.hypot(clientX - ${end[0]}, clientY - ${end[1]}) < 2;
+        pull.isOver = type === 'dragend' || type === 'mouseup';
+        if (pull.isOver) for (const each of types) removeEventListener(each, hear, true);
+      };
+      for (const type of types) addEventListener(type, hear, true);
+    })()`);
     await this.#withPage(async (send) => {
       const mouse = (type: string, part: number, buttons = 1) => {
-        const [x, y] = [0, 1].map((axis) => start[axis]! + (end[axis]! + 5 - start[axis]!) * part);
+        const [x, y] = [0, 1].map((axis) => start[axis]! + (end[axis]! - start[axis]!) * part);
         return send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons, clickCount: 1 });
       };
+      const knows = async (what: 'isThere' | 'isOver') =>
+        (await send('Runtime.evaluate', { expression: `pull.${what}` })).result.value;
       await mouse('mousePressed', 0);
-      for (const part of [0.1, 0.4, 0.7, 0.9, 1, 1]) {
+      for (const part of [0.1, 0.4, 0.7, 0.9]) {
         await mouse('mouseMoved', part);
         await pause(30);
       }
+      do {
+        await mouse('mouseMoved', 1);
+        await pause(30);
+      } while (!(await knows('isThere')));
       await mouse('mouseReleased', 1, 0);
+      while (!(await knows('isOver'))) await pause(20);
     });
   }
 

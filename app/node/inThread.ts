@@ -1,4 +1,4 @@
-import { Worker } from 'node:worker_threads';
+import { startThread } from './startThread.ts';
 
 /** A running thread, as whoever hears its messages sees it. */
 export interface Thread<Answer> {
@@ -25,7 +25,7 @@ export function inThread<Message, Answer>(
 ): Promise<Answer> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted();
-    const worker = new Worker(script, { workerData, execArgv: [] });
+    const worker = startThread(script, workerData);
     const stop = () => worker.terminate();
     const end = (settle: () => void) => {
       settle(); // Whatever the thread still tells comes too late to change the answer.

@@ -1,5 +1,5 @@
-import { Worker } from 'node:worker_threads';
 import { workerScript } from '../../node/runtime.ts';
+import { startThread } from '../../node/startThread.ts';
 import type { BatchMessage, BatchRequest } from './messages.ts';
 
 type BatchResult = Extract<BatchMessage, { success: true }>;
@@ -8,7 +8,7 @@ const STOP_WITHIN_MS = 1000;
 
 /** The thread that runs batches of no-fit pairs, one request at a time. */
 export class BatchThread {
-  readonly #worker = new Worker(workerScript('NFPWorkerWithChildProcess.worker'));
+  readonly #worker = startThread(workerScript('NFPWorkerWithChildProcess.worker'));
   readonly #ready = new Promise<void>((resolve) => this.#worker.once('message', () => resolve()));
 
   readonly #ended = new Promise<void>((resolve) => this.#worker.once('exit', () => resolve()));

@@ -41,7 +41,7 @@ if (!inputFile || !outputFile) {
 await compute(inputFile, outputFile).catch(fail);
 
 if (process.send) {
-  process.on('disconnect', () => process.exit());
+  process.on('disconnect', () => process.kill(process.pid, 'SIGKILL')); // `exit()` can wait for the compiler for good.
   process.on('message', ([nextInput, nextOutput]: [string, string]) =>
     compute(nextInput, nextOutput).then(() => process.send?.('done'), fail),
   );

@@ -1,8 +1,8 @@
 import { cpus } from 'node:os';
 import { setTimeout as pause } from 'node:timers/promises';
-import { Worker } from 'node:worker_threads';
 import { type PackedCopy, type PackingRequest, SharedSheet } from '../../lib/node-nofit/index.ts';
 import { workerScript } from '../../node/runtime.ts';
+import { startThread } from '../../node/startThread.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import type { SearchOrder } from './Packing.worker.ts';
@@ -27,7 +27,7 @@ export async function packInThreads(request: PackingRequest, longest = LONGEST_S
   const threads = Math.max(1, Math.min(MOST_THREADS, await idleCores()));
   const workers = Array.from({ length: threads }, (_, seed) => {
     const order: SearchOrder = { request, best: best.memory, tables, seed };
-    return new Worker(workerScript('Packing.worker'), { workerData: order, execArgv: [] });
+    return startThread(workerScript('Packing.worker'), order);
   });
   const timeUp = new AbortController();
   try {
