@@ -1,4 +1,4 @@
-import i18next from 'i18next';
+import library from 'i18next';
 import type korean from '../../locales/ko.json';
 
 /** The keys of the Korean table. `app/texts.test.ts` sees to it that the others have the same. */
@@ -13,6 +13,9 @@ export type KeyPart<
 
 /** Texts by language code, as the translation library takes them. */
 export type TranslationResources = Record<string, { translation: Record<string, string> }>;
+
+/** One of its own: the library’s is the same for all code of a process. */
+const i18next = library.createInstance();
 
 /** The first call loads the texts; every later call only switches the language. */
 export async function initI18n(language = 'ko', resources: TranslationResources = {}): Promise<void> {

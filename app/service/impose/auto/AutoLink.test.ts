@@ -52,7 +52,7 @@ const detected = (size: { w: number; h: number }) =>
 /** Two looks, as long as a file must stay unchanged. */
 async function look(): Promise<string[]> {
   for (const _ of '12') await stage.service.auto.watcher.tick();
-  await vi.waitFor(() => expect(filesWithoutJob()).toEqual([]), 5000);
+  await vi.waitFor(() => expect(filesWithoutJob()).toEqual([]));
   return stage.settled();
 }
 
@@ -118,7 +118,7 @@ test('What a person wants comes before what goes by itself', async () => {
   for (const name of names) {
     stage.put(`watched/무선/${name}.pdf`);
     for (const _ of '12') await stage.service.auto.watcher.tick();
-    await vi.waitFor(() => expect(stage.service.jobs.list[0]?.fileName).toBe(`${name}.pdf`), 5000);
+    await vi.waitFor(() => expect(stage.service.jobs.list[0]?.fileName).toBe(`${name}.pdf`));
     jobs.push(stage.service.jobs.list[0]!);
   }
   const [running, waiting, held, saved] = jobs.map(({ id }) => id) as [string, string, string, string];
@@ -170,7 +170,7 @@ test('A corrected book goes out, and nobody takes the sheets of the earlier one 
   const sent = () => readdirSync(output).map((name) => readFileSync(join(output, name), 'utf8'));
   const settle = async () => {
     for (const _ of '1234') await stage.service.auto.watcher.tick();
-    await vi.waitFor(() => expect(stage.service.jobs.list[0]?.status).toBe('done'), 5000);
+    await vi.waitFor(() => expect(stage.service.jobs.list[0]?.status).toBe('done'));
     return stage.settled();
   };
 
@@ -204,11 +204,11 @@ test('A corrected book goes out, and nobody takes the sheets of the earlier one 
   // Removed from the list, and damaged because it was copied half: neither takes the new file along.
   stage.answer = () => ({ stops: [{ code: 'open_failed', page: null, options: [], values: {} }] });
   for (const name of ['c', 'd']) stage.put(`watched/무선/${name}.pdf`, `first ${name}`);
-  await vi.waitFor(async () => expect((await look()).slice(0, 2)).toEqual(['stopped', 'stopped']), 5000);
+  await vi.waitFor(async () => expect((await look()).slice(0, 2)).toEqual(['stopped', 'stopped']));
   stage.answer = clean;
   for (const name of ['c', 'd']) correct(`무선/${name}.pdf`);
   await stage.service.removeJob(stage.service.jobs.list[0]!.id);
-  await vi.waitFor(async () => expect((await settle()).slice(0, 2)).toEqual(['done', 'done']), 5000);
+  await vi.waitFor(async () => expect((await settle()).slice(0, 2)).toEqual(['done', 'done']));
   expect(stage.service.jobs.list).toHaveLength(5);
   expect(sent()).toEqual(expect.arrayContaining(['imposed later c', 'imposed later d']));
 

@@ -178,7 +178,7 @@ test('a batch is on the list until it is taken off, and the web service hears of
   const { id, folder } = await direct.add([userFile('customer.pdf'), userFile('b.zip')]);
   expect(await batches.remove([id!, 'none'])).toEqual({ deleted: [], busy: [id], missing: ['none'] });
   await ended();
-  await vi.waitFor(() => expect(usage).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(usage).toHaveLength(1));
   expect(usage[0]).toMatchObject({ event: 'direct_intake', detail: { files: 2, pdf: 1, zip: 1, ok: 2, failed: 0 } });
   expect(JSON.stringify(usage)).not.toContain('customer');
 

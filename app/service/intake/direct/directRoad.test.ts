@@ -14,7 +14,7 @@ const usage: PeerMessage[] = [];
 stage.bus.addObserver('SocketClientToServer', null, (message) => void usage.push(message));
 
 beforeAll(async () => {
-  await stage.set({ originalsMode: 'separate', inspect: false }); // A thousand files take their time there.
+  await stage.set({ originalsMode: 'separate', inspect: false }); // So many files take their time there.
   await intake.start();
 });
 afterAll(async () => {
@@ -43,24 +43,24 @@ test('an archive that was put in is unpacked beside the other files', async () =
 
 // Under Wine every file takes a tenth of a second.
 test.skipIf(process.platform === 'win32')(
-  'the application answers all the while a thousand files are put in',
+  'the application answers all the while five hundred files are put in',
   async () => {
-    const paths = Array.from({ length: 1000 }, (_, at) => join(home, `customer file ${at}.pdf`));
+    const paths = Array.from({ length: 500 }, (_, at) => join(home, `customer file ${at}.pdf`));
     for (const path of paths) writeFileSync(path, path);
     const turns = measureTurns();
     const { folder, id } = await intake.addDirectIntake(paths, { confirmed: true });
-    await vi.waitFor(() => expect(usage[1]).toMatchObject({ detail: { files: 1000, ok: 1000 } }), {
+    await vi.waitFor(() => expect(usage[1]).toMatchObject({ detail: { files: 500, ok: 500 } }), {
       timeout: 100_000,
       interval: 200,
     });
     await intake.flushIntakeResults();
-    expect(turns.longest()).toBeLessThan(200);
+    expect(turns.longest()).toBeLessThan(75);
 
     const names = paths.map((path) => basename(path));
     expect(readdirSync(folder!).sort()).toEqual([...names, '원본'].sort());
     for (const path of paths) expect(readFileSync(join(folder!, basename(path)), 'utf8')).toBe(path);
     const { jobs } = (await intake.getDirectIntakeDetail(id!))!;
-    expect(jobs.filter(({ kind, state }) => kind === 'download' && state === 'done')).toHaveLength(1000);
+    expect(jobs.filter(({ kind, state }) => kind === 'download' && state === 'done')).toHaveLength(500);
   },
   120_000,
 );

@@ -118,7 +118,7 @@ test('a missed file whose line hangs holds up no others, and each gets the name 
   config.intakeMaxConcurrent = 4;
   start();
   const missed = fetchMissed();
-  await vi.waitFor(() => expect(Object.keys(files())).toHaveLength(9), 2000);
+  await vi.waitFor(() => expect(Object.keys(files())).toHaveLength(9));
   expect(files()).toMatchObject({ '김하나_1234_twice.pdf': 'first', '김하나_1234_twice (1).pdf': 'second' });
   expect(web.isFetched(hanging)).toBe(false);
   expect(await missed).toBe(10);

@@ -102,12 +102,12 @@ test('a sheet waits for the last file of its folder, also when nobody asks again
   stage.put({ 'Kim/a.pdf': '' });
   const last = stage.core.jobs.add('download', { folder: join(stage.base, 'Kim') });
   await ask('Kim');
-  await vi.waitFor(() => expect(jobs()).toHaveLength(1), { timeout: 5000 });
+  await vi.waitFor(() => expect(jobs()).toHaveLength(1));
   expect(runs()).toEqual([]);
 
   stage.put({ 'Kim/b.pdf': '' });
   stage.core.jobs.drop(last);
-  await vi.waitFor(() => expect(runs()).toEqual(['Kim: a.pdf, b.pdf']), { timeout: 5000 });
+  await vi.waitFor(() => expect(runs()).toEqual(['Kim: a.pdf, b.pdf']));
 });
 
 test('no sheet and no job while sheets are switched off', async () => {
@@ -164,7 +164,7 @@ test('a sheet that waited when the application ended is made after the next star
 
   const next = new IntakeCore({ serviceMediator: stage.bus, logger: console });
   await new CoverSheets(next).goOn();
-  await vi.waitFor(() => expect(runs()).toEqual(['Han: a_1p.pdf']), { timeout: 5000 });
+  await vi.waitFor(() => expect(runs()).toEqual(['Han: a_1p.pdf']));
   await vi.waitFor(async () => {
     const { files } = (await next.results.load('Han'))!;
     expect(Object.keys(files)).toEqual(['a_1p.pdf']);
@@ -182,9 +182,7 @@ test('a sheet for which the disk has no room is made when there is some again', 
 
   engineAnswers(draw);
   await sheets.goOn();
-  await vi.waitFor(() => expect(jobs().map(({ state }) => state)).toEqual(['failed', 'failed', 'done']), {
-    timeout: 5000,
-  });
+  await vi.waitFor(() => expect(jobs().map(({ state }) => state)).toEqual(['failed', 'failed', 'done']));
   await sheets.goOn();
   expect(runs()).toEqual(['Kim: a.pdf', 'Lee: a.pdf', 'Kim: a.pdf']);
 });

@@ -22,11 +22,11 @@ test('copies with pages that keep text are told of with the batch of their files
   chip.notePartial(first, 12);
   chip.notePartial(second, 3);
   expect(chip.status().batchPartial).toBeNull();
-  await vi.waitFor(() => expect(statuses).toMatchObject([{ batchPartial: { batchId, files: 2, pages: 15 } }]), 5000);
+  await vi.waitFor(() => expect(statuses).toMatchObject([{ batchPartial: { batchId, files: 2, pages: 15 } }]));
   chip.notePartial(second, null); // It waits for another copy.
   expect(chip.status().batchPartial).toEqual({ batchId, files: 1, pages: 12 });
 
   const next = receive();
-  await vi.waitFor(() => expect(core.jobs.lastBatchId()).toBe(next), 5000);
+  await vi.waitFor(() => expect(core.jobs.lastBatchId()).toBe(next));
   expect(chip.status().batchPartial).toBeNull();
 });
