@@ -174,6 +174,8 @@ it('prints no copy that has left the list', async () => {
   await shows('#sheetMessageOverlay .window-body', expect.stringContaining('no longer in the list'));
   await application.press('Enter');
   await shows('.summary', 'Total 1|0 Sheet| Placed 0| Unplaced 1');
+  const posters = `document.querySelector('${row('poster.pdf')} .thumb-quantity-input').value`;
+  await vi.waitFor(async () => expect(await run(posters)).toBe('0'), soon);
   expect(filesBelow(inUserData('sheets'))).toHaveLength(2);
 
   await setPosters(1);

@@ -224,6 +224,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
     } catch (error) {
       const reason = messageOf(error);
       tell(error instanceof SheetNotProduced ? reason : t('sheetNest.completeError', { error: reason }));
+      this.#askForList(); // Some of its parts may have left it.
     }
     if (this.itemDataMap.size > 0) this.#packSoon();
     else this.#sheets.clear();
