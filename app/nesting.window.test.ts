@@ -164,18 +164,15 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
 it('prints no copy that has left the list', async () => {
   await click('#sheetWorkspace [data-tab=sheetPreview]');
   await shows('.summary', 'Total 2|1 Sheet| Placed 1| Unplaced 1');
-  const setPosters = (quantity: number) =>
-    run(
-      `qk.invoke('sheetdb:updateQuantity', document.querySelector('${row('poster.pdf')}').dataset.uuid, ${quantity})`,
-    );
+  const poster = await run(`document.querySelector('${row('poster.pdf')}').dataset.uuid`);
+  const setPosters = (quantity: number) => run(`qk.invoke('sheetdb:updateQuantity', '${poster}', ${quantity})`);
   await setPosters(0);
   await click('.sheet-card button');
   await vi.waitFor(() => click('#completeConfirmOverlay [data-yes]'), soon);
   await shows('#sheetMessageOverlay .window-body', expect.stringContaining('no longer in the list'));
   await application.press('Enter');
   await shows('.summary', 'Total 1|0 Sheet| Placed 0| Unplaced 1');
-  const posters = `document.querySelector('${row('poster.pdf')} .thumb-quantity-input').value`;
-  await vi.waitFor(async () => expect(await run(posters)).toBe('0'), soon);
+  await vi.waitFor(async () => expect(await run(`document.querySelector('${row('poster.pdf')}')`)).toBeNull(), soon);
   expect(filesBelow(inUserData('sheets'))).toHaveLength(2);
 
   await setPosters(1);
