@@ -58,6 +58,9 @@ test('files are taken up again where they are, as soon as they are within reach'
   await unfinished.change(putAway.ref, { movedTo: join(folder, '위험/c.pdf') });
   renameSync(putAway.filePath, join(folder, '위험/c.pdf'));
   rmSync(deleted.filePath);
+  stage.put({ 'part of e.pdf': '' });
+  await unfinished.change((await received('e.pdf')).ref, { from: join(stage.base, 'part of e.pdf') });
+  rmSync(join(folder, 'e.pdf')); // The application ended before it was there.
   await results.flush();
 
   const next = new IntakeCore({ serviceMediator: stage.bus, logger: console });
@@ -94,6 +97,7 @@ test('files are taken up again where they are, as soon as they are within reach'
   const { files: known } = (await next.results.load('S1'))!;
   expect(Object.entries(known).map(([name, { processed }]) => [name, processed])).toEqual([
     ['d.pdf', true],
+    ['e.pdf', undefined], // It is still to come.
     ...files.map((name) => [name, undefined]),
   ]);
 });

@@ -46,6 +46,10 @@ export class LeftFiles {
     for (const [key, { renamedTo, movedTo, ...file }] of left) {
       if (!(await isFolderWithinReach(file.policy.baseDir))) continue; // It may be a share that is not connected yet.
       left.delete(key);
+      if (file.from && (await fileExists(file.from))) {
+        unfinished.end(key);
+        continue;
+      }
       const filePath = await backInPlace([renamedTo ?? file.filePath, file.filePath], movedTo);
       if (!filePath) {
         // Nothing more can be done to it: it may have been deleted as the last of its steps.

@@ -17,6 +17,8 @@ const MOST_TRIES = 5;
 export interface UnfinishedFile extends ReceivedFile {
   /** Its key among the downloads as long as the web service doesn't know that it is here. */
   untoldKey?: string;
+  /** Where it lay right before it got its place. As long as it is there, the web service has to name it again. */
+  from?: string;
   /** Of an archive whose files lie in the customer's folder already. */
   unpacked?: UnpackedArchive;
   /** The path that it has, or was to get, since it was named by its pages. */

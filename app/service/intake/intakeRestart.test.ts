@@ -107,13 +107,9 @@ function files(): Map<string, string> {
 
 const isDone = ({ announcement }: Submission) => web.isFetched(announcement);
 
-const copyOf = ({ path }: Submission, number: number) => (number ? path.replace('.png', ` (${number}).png`) : path);
-
 test('a hundred submissions arrive whole, though every line breaks and the application is killed three times', async () => {
   await web.open();
   const submissions: Submission[] = [];
-  /** How often each may be there more: once for each time the application was killed before it knew that it has it. */
-  const copies = new Map<Submission, number>();
   for (const least of [5, 35, 60, 100]) {
     for (let missed = 0; missed < 12; missed++) submissions.push(submit());
     for (const status of [503, 429, 500]) web.answerNext('intake_status', status);
@@ -131,21 +127,10 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
     });
     if (least === 100) break;
     await endApplication('SIGKILL');
-    const there = files();
-    for (const submission of submissions) {
-      const isNew = there.has(copyOf(submission, copies.get(submission) ?? 0));
-      if (!isNew || isDone(submission)) continue;
-      copies.set(submission, (copies.get(submission) ?? 0) + 1);
-    }
   }
 
-  const allowed = submissions.flatMap((submission) => {
-    const paths = Array.from({ length: (copies.get(submission) ?? 0) + 1 }, (_, number) => copyOf(submission, number));
-    return [...paths, submission.memo];
-  });
   const there = files();
-  expect([...there.keys()]).toEqual(expect.arrayContaining(submissions.flatMap(({ path, memo }) => [path, memo])));
-  expect(allowed).toEqual(expect.arrayContaining([...there.keys()]));
+  expect([...there.keys()].sort()).toEqual(submissions.flatMap(({ path, memo }) => [path, memo]).sort());
   for (const { path, content } of submissions) expect(there.get(path) === content, path).toBe(true);
 
   // Its cover sheet is made after whatever else there was to do.

@@ -13,6 +13,7 @@ import type { CustomerFolders } from '../folders/CustomerFolders.ts';
 import { uniqueIntakeName } from '../folders/freeNames.ts';
 import { writeIntakeMemo } from '../folders/memoFile.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import { storedKey } from '../jobs/resultRecord.ts';
 import { intakeResultKey } from '../records/keys.ts';
 import type { ReceivedFile, StepsAfterArrival } from '../steps.ts';
 import { type AnnouncedFile, announcedFile } from './announcedFile.ts';
@@ -213,6 +214,7 @@ export class CustomerDownloads {
     if ('error' in stored) {
       logger.error(`[R2Service] ${download.label} 실패:`, messageOf(stored.error));
       this.#failed.set(key, jobId);
+      this.core.unfinished.end(storedKey(this.core.results.run, { fileKey: jobId }));
       await report('failed');
       // Only the system's own failures have a code: then the file is here, and its folder is the trouble.
       return jobs.finish(jobId, 'failed', { reason: stored.error.code ?? 'not_fetched' });
@@ -220,23 +222,18 @@ export class CustomerDownloads {
 
     claim.isStored = true;
     this.#settledSinceAsked.add(key);
-    const { targetDir, memo, submittedAt, order } = download;
-    const path = join(targetDir, stored.name);
+    const { ref, filePath } = stored;
     logger.log(`[R2Service] ${download.label} 완료:`, {
       submit_id: download.submitId,
       content_code: contentCode,
-      file: path,
+      file: filePath,
     });
-    jobs.update(jobId, { file: stored.name, path });
-    // The web service doesn't name the file again once it is done: what isn't written by then is lost in a crash.
-    await writeIntakeMemo(this.core, targetDir, memo, submittedAt);
-    if (order.reaccept) await this.folders.markReacceptFolder(targetDir, order.reaccept);
-    await this.core.results.save(intakeResultKey(download.submitId, targetDir));
-    const file = receivedFile(download, path, stored.name);
-    await this.core.unfinished.begin({ ...file, untoldKey: key });
+    jobs.update(jobId, { file: ref.file, path: filePath });
+    await this.core.results.save(intakeResultKey(download.submitId, download.targetDir));
+    await this.core.unfinished.change(ref, { from: '' });
     await this.#reportDone(download);
-    if (!this.#untold.has(key)) void this.core.unfinished.change(file.ref, { untoldKey: '' });
-    this.next.receive(file); // Before the job ends, or its batch could end in between.
+    if (!this.#untold.has(key)) void this.core.unfinished.change(ref, { untoldKey: '' });
+    this.next.receive(stored); // Before the job ends, or its batch could end in between.
     jobs.finish(jobId, 'done');
   }
 
@@ -249,15 +246,20 @@ export class CustomerDownloads {
     });
   }
 
-  async #fetch(download: Download): Promise<{ name: string }> {
-    const { fileName, targetDir } = download;
+  async #fetch(download: Download): Promise<ReceivedFile> {
+    const { key, fileName, targetDir, memo, submittedAt, order } = download;
     const part = await fetchPart(download, this.core.logger);
+    // Once the file is here nobody asks for it again: what isn't written by then is lost in a crash.
+    await writeIntakeMemo(this.core, targetDir, memo, submittedAt);
+    if (order.reaccept) await this.folders.markReacceptFolder(targetDir, order.reaccept);
+    const placed = (name: string) => receivedFile(download, join(targetDir, name), name);
     const name = await moveIntoFolder(this.core, part, targetDir, async (file) => {
       const free = await uniqueIntakeName(targetDir, fileName);
+      await this.core.unfinished.begin({ ...placed(free), untoldKey: key, from: file });
       await renameWhenFree(file, join(targetDir, free));
       return free;
     });
-    return { name };
+    return placed(name);
   }
 }
 
