@@ -15,7 +15,7 @@ export function pageOf(application: TestApplication) {
       vi.waitFor(async () => {
         const isClicked = `(() => {
           const element = document.querySelector('${selector}');
-          if (element && !element.disabled) return element.click() ?? true;
+          if (element && !element.disabled && !document.body.ariaBusy) return element.click() ?? true;
         })()`;
         if (!(await run(isClicked))) throw new Error(`${selector} can't be clicked`);
       }, soon),

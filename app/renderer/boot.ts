@@ -11,6 +11,7 @@ async function start(): Promise<void> {
   translateStaticDOM();
   // Loading the module builds and initialises the screens; they translate in the chosen language.
   const { mediator } = await import('./mediator/AppMediator.ts');
+  document.body.ariaBusy = null; // Until now nobody heard a click.
   translateStaticDOM();
   window.qk.onLanguageChanged(async (lang) => {
     await changeLanguage(lang);
