@@ -43,11 +43,11 @@ export class LeftFiles {
   async #takeUp(left: Map<string, UnfinishedFile>): Promise<UnfinishedFile[]> {
     const { jobs, results, unfinished } = this.core;
     const taken = new Map<string, UnfinishedFile>();
-    for (const [key, { renamedTo, movedTo, ...file }] of left) {
+    for (const [key, { renamedTo, movedTo, from, ...file }] of left) {
       if (!(await isFolderWithinReach(file.policy.baseDir))) continue; // It may be a share that is not connected yet.
       left.delete(key);
-      if (file.from && (await fileExists(file.from))) {
-        unfinished.end(key);
+      if (from && (await fileExists(from))) {
+        unfinished.end(key); // It never got its place: the web service will name it again.
         continue;
       }
       const filePath = await backInPlace([renamedTo ?? file.filePath, file.filePath], movedTo);
