@@ -83,15 +83,17 @@ async function openWindow(shell: ShellContext, views: Views): Promise<void> {
   const { host, runtime } = shell;
   // The system may ask the user to open the store; the window does not wait for that.
   const deviceKey = attempt('Device key', () => ensureDeviceKey(host.credentials), 5000);
+  const illustrator = [
+    attempt('Illustrator files', () => copyIllustratorAssets(runtime.resourcesDir, runtime.userDataDir)),
+    attempt('Illustrator plug-in', () =>
+      refreshPlugin(join(runtime.resourcesDir, 'assets/illustrator/bridge'), pluginDir()),
+    ),
+  ];
   await host.start();
   await attempt('Menu', () => host.setMenu(applicationMenu));
   host.setUnreachablePage(() => unreachablePage(shell.translation));
-  await Promise.all([attempt('Caches', () => host.session().clearCaches()), deviceKey]);
+  await Promise.all([attempt('Caches', () => host.session().clearCaches()), deviceKey, ...illustrator]);
   await attempt('Downloads', () => takeOverDownloads(shell));
-  await attempt('Illustrator files', () => copyIllustratorAssets(runtime.resourcesDir, runtime.userDataDir));
-  await attempt('Illustrator plug-in', () =>
-    refreshPlugin(join(runtime.resourcesDir, 'assets/illustrator/bridge'), pluginDir()),
-  );
   await views.openMainWindow();
 }
 

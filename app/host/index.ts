@@ -7,7 +7,7 @@
  */
 
 export interface Host {
-  /** Sets the browser off, which takes its time until `start` can go on. Whether it works shows there. */
+  /** Sets the browser off, which makes the window while other things are being prepared. Whether it works shows in `start`. */
   launch(): Promise<void>;
   /** Starts the browser behind the windows. Nothing that shows a page works before this resolves. */
   start(): Promise<void>;

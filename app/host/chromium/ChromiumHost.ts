@@ -68,6 +68,7 @@ export class ChromiumHost implements Host {
   #menuKeys = menuKeys([]);
   #unreachablePage: (() => string) | undefined;
   #launched: Promise<BrowserProcess> | undefined;
+  #started: Promise<void> | undefined;
   #browser: BrowserProcess | undefined;
   #shell: Shell | undefined;
   #downloads: Downloads | undefined;
@@ -99,10 +100,17 @@ export class ChromiumHost implements Host {
 
   async launch(): Promise<void> {
     this.#launched ??= this.#launchBrowser();
-    await this.#launched.catch(() => undefined); // Told by `start`, which needs the browser.
+    // What goes wrong is told by `start`, which needs the window.
+    await this.#launched.catch(() => undefined);
+    this.start().catch(() => undefined);
   }
 
-  async start(): Promise<void> {
+  start(): Promise<void> {
+    this.#started ??= this.#makeWindow();
+    return this.#started;
+  }
+
+  async #makeWindow(): Promise<void> {
     if (this.options.headless) this.options.log('The window runs without a display.');
     for (const patience of [...PATIENCE_MS, 0]) {
       const browser = await (this.#launched ??= this.#launchBrowser());
@@ -164,7 +172,7 @@ export class ChromiumHost implements Host {
   }
 
   async #startAgain(): Promise<void> {
-    this.#launched = undefined;
+    this.#launched = this.#started = undefined;
     await this.start();
   }
 
