@@ -3,7 +3,15 @@
  * folder for accepted sheets.
  */
 export type TroubleSpot =
-  HotFolderSpot | `${HotFolderSpot}-aside` | 'impose_presets' | 'impose_auto' | 'jobs' | 'sheets' | 'engine' | 'output';
+  | HotFolderSpot
+  | `${HotFolderSpot}-aside`
+  | 'direct_intake'
+  | 'impose_presets'
+  | 'impose_auto'
+  | 'jobs'
+  | 'sheets'
+  | 'engine'
+  | 'output';
 
 type HotFolderSpot = 'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet';
 
@@ -15,6 +23,8 @@ export type TroubleKind =
   | 'diskFull'
   /** Files of other types were moved out of the hot folder. */
   | 'filesAside'
+  /** Files that the user had put in were not all done when the application ended: nobody else brings them again. */
+  | 'directInterrupted'
   /** Nobody knows which folder to watch. */
   | 'settingUnreadable'
   /** Books would be imposed in another way than the shop's. */

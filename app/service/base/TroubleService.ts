@@ -8,7 +8,7 @@ import type { Trouble, TroubleKind, TroubleSpot } from '../../shared/troubles.ts
 import { Service } from './Service.ts';
 
 /** What has happened, and is found by nobody again: it waits on disk for a user who reads it. */
-const FOUND_ONCE: readonly TroubleKind[] = ['databaseReplaced', 'filesAside'];
+const FOUND_ONCE: readonly TroubleKind[] = ['databaseReplaced', 'directInterrupted', 'filesAside'];
 
 type Troubles = Partial<Record<TroubleSpot, Trouble>>;
 

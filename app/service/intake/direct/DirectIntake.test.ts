@@ -46,6 +46,8 @@ async function startApplication() {
   const received: ReceivedFile[] = [];
   const usage: PeerMessage[] = [];
   stage.bus.addObserver('SocketClientToServer', null, (message) => void usage.push(message));
+  const troubles: unknown[] = [];
+  stage.bus.addObserver('TroubleChanged', null, (trouble) => void troubles.push(trouble));
   const originals = new Originals(core, openRetention(core));
   const direct = new DirectIntake(core, {
     originalsPolicy: (base) => originals.policy(base),
@@ -57,7 +59,7 @@ async function startApplication() {
   await core.results.init();
   await direct.start();
   const ended = () => vi.waitFor(() => expect(core.jobs.busy).toBe(false), 20_000);
-  return { ...stage, batches: direct.batches, direct, received, usage, ended };
+  return { ...stage, batches: direct.batches, direct, received, usage, troubles, ended };
 }
 
 function userFile(name: string, content = name): string {
@@ -200,8 +202,11 @@ test('what an application that was killed has not copied shows as interrupted', 
   await vi.waitFor(() => expect(readdirSync(folder!)).toEqual(['.a.pdf.qkcopy']));
   await killed.core.results.flush(); // Killed in earnest, it could write nothing later.
 
-  const { batches, usage, core } = await startApplication();
+  const { batches, usage, core, troubles } = await startApplication();
   expect(readdirSync(folder!)).toEqual([]);
+  expect(troubles).toEqual([
+    { spot: 'direct_intake', trouble: { kind: 'directInterrupted', files: ['a.pdf', 'b.pdf'] } },
+  ]);
   expect(usage).toMatchObject([{ detail: { files: 2, interrupted: 2 } }]);
   expect(await batches.list()).toMatchObject([{ id, status: 'interrupted' }]);
   rmSync(dirname(folder!), { recursive: true });

@@ -1,6 +1,6 @@
 import type { IntakeCore } from '../IntakeCore.ts';
 import { type DirectBatches, type DirectBatchRecord, isDirectBatch } from './DirectBatches.ts';
-import { directBatchState, directFeatureLog } from './directBatchState.ts';
+import { directBatchState, directFeatureLog, interruptedFiles } from './directBatchState.ts';
 
 /** The end of one step often brings the next. */
 const SETTLE_MS = 1500;
@@ -16,9 +16,16 @@ export class DirectUsage {
     core.afterChange.direct = (key) => this.#checkSoon(key);
   }
 
-  /** At the start: what the last run left undone stays undone, so its batches are over. */
+  /** At the start: what the last run left undone stays undone, so its batches are over, and the user hears of it. */
   async reportEnded(): Promise<void> {
-    for (const batch of await this.batches.recent()) await this.#reportIfDone(batch, true);
+    const undone: string[] = [];
+    for (const batch of await this.batches.recent()) {
+      if (batch.direct && !batch.direct.logged) undone.push(...interruptedFiles(this.batches.entriesOf(batch)));
+      await this.#reportIfDone(batch, true);
+    }
+    if (undone.length === 0) return;
+    const trouble = { kind: 'directInterrupted', files: undone } as const;
+    this.core.mediator.notification('TroubleChanged', { spot: 'direct_intake', trouble });
   }
 
   /** One timer a batch: what changes until it ends is seen too. */

@@ -33,6 +33,12 @@ export function directBatchState(entries: readonly IntakeResultEntry[], startup 
   return batch;
 }
 
+/** By name. */
+export function interruptedFiles(entries: readonly IntakeResultEntry[]): string[] {
+  const isInterrupted = ({ jobs }: IntakeResultEntry) => mainJobs(jobs).some(({ state }) => state === 'interrupted');
+  return entries.filter(isInterrupted).map(({ name }) => name);
+}
+
 function resultOf({ inspect, unzip }: IntakeResultEntry['jobs'], states: readonly string[]) {
   if (states.includes('failed')) return 'failed';
   if (states.includes('interrupted')) return 'interrupted';

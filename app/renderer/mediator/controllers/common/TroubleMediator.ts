@@ -10,7 +10,13 @@ import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 
 /** Nothing will change about these: they go when the user has read them. */
-const TO_BE_READ: readonly TroubleKind[] = ['databaseReplaced', 'presetsRenewed', 'engineSlow', 'filesAside'];
+const TO_BE_READ: readonly TroubleKind[] = [
+  'databaseReplaced',
+  'directInterrupted',
+  'engineSlow',
+  'filesAside',
+  'presetsRenewed',
+];
 const NAMED_FILES = 5;
 
 const WATCHERS: readonly WatcherArea[] = ['hotfolder', 'hotfolder:sticker', 'hotfolder:sheet'];

@@ -30,5 +30,6 @@ export const customerIntake: Screen = {
     open: ({ intakeSettingsMediator }) => intakeSettingsMediator.open(),
   },
   start: ({ customerIntakeMediator }) => customerIntakeMediator.startupEnter(),
+  dependsOn: ['direct_intake'],
   buttons: ['intakeSettingsBtn', 'intakeDirectAddBtn'],
 };
