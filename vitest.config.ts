@@ -25,7 +25,7 @@ export default defineConfig({
           isolate: false,
         },
       },
-      { test: { ...common, name: 'mocks', include: withMocks, exclude } },
+      { test: { ...common, name: 'alone', include: withMocks, exclude } },
       // Each of these starts a browser: many side by side would only wait for one another.
       {
         test: {

@@ -75,9 +75,10 @@ export class TestApplication {
     const end = [x + 5, y + 5];
     // The browser makes a drag of its own of what can be dragged. It begins and ends when the browser gets to it.
     await this.run(`(() => {
-      const pull = (window.pull = { isDrag: false, isThere: false, isOver: false });
-      const types = ['mousemove', 'dragstart', 'dragover', 'dragend', 'mouseup'];
+      const pull = (window.pull = { isBegun: false, isDrag: false, isThere: false, isOver: false });
+      const types = ['mousedown', 'mousemove', 'dragstart', 'dragover', 'dragend', 'mouseup'];
       const hear = ({ type, clientX, clientY }) => {
+        pull.isBegun ||= type === 'mousedown';
         pull.isDrag ||= type === 'dragstart';
         const isMove = type === (pull.isDrag ? 'dragover' : 'mousemove');
         pull.isThere = isMove && Math.hypot(clientX - ${end[0]}, clientY - ${end[1]}) < 2;
@@ -91,9 +92,10 @@ export class TestApplication {
         const [x, y] = [0, 1].map((axis) => start[axis]! + (end[axis]! - start[axis]!) * part);
         return send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons, clickCount: 1 });
       };
-      const knows = async (what: 'isThere' | 'isOver') =>
+      const knows = async (what: 'isBegun' | 'isThere' | 'isOver') =>
         (await send('Runtime.evaluate', { expression: `pull.${what}` })).result.value;
-      await mouse('mousePressed', 0);
+      do await mouse('mousePressed', 0);
+      while (!(await knows('isBegun'))); // The last drag may still hold the mouse.
       for (const part of [0.1, 0.4, 0.7, 0.9]) {
         await mouse('mouseMoved', part);
         await pause(30);

@@ -54,7 +54,8 @@ export function fileAnswers({ host, runtime, translation }: ShellContext): Answe
       return true;
     },
     'fs:rmDir': async (folder) => {
-      await rm(folder, { recursive: true, force: true });
+      // A preview or a size may just be written there, and the folder is not empty in the end.
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
       return true;
     },
 
