@@ -65,7 +65,10 @@ export class TestApplication {
     const [x, y] = await this.#middleOf(selector);
     await this.#withPage(async (send) => {
       const data = { items: [], files, dragOperationsMask: 1 };
-      for (const type of ['dragEnter', 'dragOver', 'drop']) await send('Input.dispatchDragEvent', { type, x, y, data });
+      // The list covers itself with an invitation as soon as files come. The browser lets nothing fall on that before it
+      // has been asked, too, whether it takes them.
+      const types = ['dragEnter', 'dragOver', 'dragOver', 'drop'];
+      for (const type of types) await send('Input.dispatchDragEvent', { type, x, y, data });
     });
   }
 
