@@ -210,11 +210,9 @@ async function bundlePages(development) {
       outdir: join(appDir, 'renderer'),
       outbase: 'app/renderer',
       format: 'esm',
-      ...inParts,
       plugins: [showOverprint],
     }),
   ]);
-  removeOldParts(join(appDir, 'renderer'), bundles[1].metafile);
   for (const { metafile } of bundles) noteBundled(metafile);
 }
 

@@ -20,7 +20,9 @@ export function createSystemDesktop(programs: Programs, log: (message: string) =
     get documentsDir() {
       return systemFolder('documents');
     },
-    locale: systemLocale(),
+    get locale() {
+      return systemLocale(); // It takes longer than all else here.
+    },
 
     async openPath(path) {
       try {

@@ -1,7 +1,10 @@
-import { createServer, type Server } from 'node:http';
+import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { icon } from './icon.ts';
 import { shellDocument, shellManifest, shellScript } from './shellPage.ts';
+
+/** Imported as usual, it would first load all that Node.js has for the network, and the browser would wait for that. */
+const { createServer } = process.getBuiltinModule('node:http');
 
 /** The name under which the browser, and it alone, finds this server. */
 export const SHELL_HOST = 'moxtrel.localhost';
