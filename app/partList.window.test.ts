@@ -65,11 +65,22 @@ it('takes every drop in while earlier files are still being prepared, and tells 
 });
 
 it('lets the mouse move rows, and select digits inside a quantity', async () => {
+  // A row that is drawn anew takes a drag along: the last news of the parts has to be there.
+  await run(`new Promise((resolve) => {
+    let calm;
+    const wait = () => { clearTimeout(calm); calm = setTimeout(resolve, 1000); };
+    new MutationObserver(wait).observe(nestThumbsList, { subtree: true, childList: true, attributes: true });
+    wait();
+  })`);
   const [first, second] = (await run(partNames)) as [string, string];
   await application.drag(`${row(first)} .thumb-name`, `${row(second)} .thumb-name`);
   expect(await run(partNames)).toEqual([second, first]);
+  // The mouse goes down in the middle of the field, somewhere among the digits.
+  const field = `document.querySelector('${row('heart <1>.pdf')} .thumb-quantity-input')`;
+  await run(`${field}.value = '1234'`);
   await application.drag(`${row('heart <1>.pdf')} .thumb-quantity-input`, `${row('heart <1>.pdf')} .icon-btn`);
-  expect(await run('String(getSelection())')).toBe('1');
+  expect(await run('String(getSelection())')).toMatch(/^\d+$/);
+  await run(`${field}.value = '1'`);
   expect(await run(partNames)).toEqual([second, first]);
 });
 
