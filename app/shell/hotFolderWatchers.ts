@@ -31,7 +31,6 @@ export async function rivalOf(
   key: WatchedSetting,
   folder: string,
 ): Promise<WatchedSetting | undefined> {
-  if (!folder) return undefined;
   const place = await placeOf(folder);
   for (const other of watchedSettings) {
     if (other === key) continue;

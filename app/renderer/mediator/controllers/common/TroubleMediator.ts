@@ -4,6 +4,7 @@ import { LIGHTEST_MODEL } from '../../../../shared/sticker/backgroundModels.ts';
 import type { Trouble, TroubleKind, TroubleSpot } from '../../../../shared/troubles.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { elementIfThere } from '../../../widgets/element.ts';
+import { firstNames } from '../../../widgets/firstNames.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { showMessage } from '../../../widgets/message.ts';
 import { showToast } from '../../../widgets/toast.ts';
@@ -79,11 +80,10 @@ export class TroubleMediator extends ScreenMediator {
 function cardOf(spot: TroubleSpot, trouble: Trouble | undefined): Markup | false {
   if (!trouble) return false;
   const { kind, folder = '', files = [] } = trouble;
-  const names = files.slice(0, NAMED_FILES).join(', ') + (files.length > NAMED_FILES ? ' …' : '');
   return html`
     <div class="guide trouble">
       <i class="ic ic-warn"></i>
-      <div><strong>${t(`trouble.${kind}`)}</strong><span class="muted">${t(`trouble.${kind}Hint`, { folder, files: names })}</span></div>
+      <div><strong>${t(`trouble.${kind}`)}</strong><span class="muted">${t(`trouble.${kind}Hint`, { folder, files: firstNames(files, NAMED_FILES) })}</span></div>
       ${kind === 'filesAside' && html`<button type="button" class="btn" data-folder="${folder}">${t('intakeJobs.openFolder')}</button>`}
       ${TO_BE_READ.includes(kind) && html`<button type="button" class="btn" data-spot="${spot}">${t('settings.confirm')}</button>`}
     </div>`;

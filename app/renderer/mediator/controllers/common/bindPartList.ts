@@ -2,6 +2,7 @@ import type { HotFolderProduct } from '../../../../shared/channels/index.ts';
 import { type TextKey, t } from '../../../i18nRenderer.ts';
 import { element, elementIfThere } from '../../../widgets/element.ts';
 import { isPdf, takeDroppedFiles } from '../../../widgets/fileDrop.ts';
+import { firstNames } from '../../../widgets/firstNames.ts';
 import { showFailure } from '../../../widgets/message.ts';
 import { bindWorkspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { type PartListEvents, PartListView } from './PartListView.ts';
@@ -71,7 +72,7 @@ async function takeIn(paths: string[], page: PartListPage): Promise<void> {
   if ('copied' in outcome) {
     const { copied: count, missing } = outcome;
     if (missing.length === 0) return page.tell(t('thumb.filesAdded', { count }));
-    const files = missing.slice(0, NAMED_FILES).join(', ') + (missing.length > NAMED_FILES ? ' …' : '');
+    const files = firstNames(missing, NAMED_FILES);
     return page.tell(t('thumb.notAllAdded', { count, missing: missing.length, files }), 'error');
   }
   page.filesStuck();

@@ -1,6 +1,7 @@
 import type { CutWarning } from '../../../../shared/engineCommands.ts';
 import type { NestingResult, QkOutput } from '../../../../shared/nest/nestingResult.ts';
 import { type TextKey, t } from '../../../i18nRenderer.ts';
+import { firstNames } from '../../../widgets/firstNames.ts';
 
 const MEGABYTE = 1024 * 1024;
 
@@ -47,7 +48,7 @@ function leftOverTexts({ leftOver }: Pick<NestingResult, 'leftOver'>): string[] 
   if (leftOver.length === 0) return [];
   const count = leftOver.reduce((sum, { copies }) => sum + copies, 0);
   const tooLarge = leftOver.filter(({ isTooLarge }) => isTooLarge).map(({ fileName }) => fileName);
-  const names = [...tooLarge.slice(0, NAMED_PARTS), ...(tooLarge.length > NAMED_PARTS ? ['…'] : [])].join(', ');
+  const names = firstNames(tooLarge, NAMED_PARTS);
   return [t('nest.leftOver', { count }), ...(names ? [t('nest.tooLarge', { names })] : [])];
 }
 
