@@ -85,8 +85,9 @@ it('makes stickers of dropped pictures, and says below the list how far they are
 
   const disc = `<svg xmlns="http://www.w3.org/2000/svg" width="600" height="600"><circle cx="300" cy="300" r="290" fill="#c43"/></svg>`;
   await sharp(Buffer.from(disc)).png().toFile(inUserData('disc.PNG'));
-  await run(`window.said = []; new MutationObserver(() => said.push(stickerProgress.textContent)).observe(
-    stickerProgress, { subtree: true, childList: true, characterData: true })`);
+  await run(`window.said = []; new MutationObserver(() =>
+    said.push(stickerProgress.textContent, stickerThumbsCount.textContent, stickerThumbsList.textContent)
+  ).observe(stickerThumbsList.parentElement, { subtree: true, childList: true, characterData: true })`);
   await application.drop([inUserData('disc.PNG'), STICKER], '#stickerThumbsList');
   await shows('.toast', '1 files have been added.');
   await shows(`${row('disc.PNG')} .size`, '46×46mm');
@@ -94,6 +95,9 @@ it('makes stickers of dropped pictures, and says below the list how far they are
   const said = (await run('said')) as string[];
   expect(said).toContain('● Preparing files... (1) 0sec');
   expect(said.join()).toContain('Removing background...');
+  // Also a window that is opened in the middle of it tells how many there are: the list says so.
+  expect(said).toContain('Waiting: 0\u00a0\u00a0Preparing: 1');
+  expect(said).toContain('1 picture is being prepared. It appears here as soon as it is ready.');
 
   await click(`${row('disc.PNG')} [data-action=original]`);
   await vi.waitFor(

@@ -10,9 +10,6 @@ const tables = Object.fromEntries(
 ) as Record<(typeof languages)[number], Record<string, string>>;
 
 const EMPTY_ON_PURPOSE = new Set([
-  'ko thumb.keyringPathHint',
-  'en thumb.keyringPathHint',
-  'ja thumb.keyringPathHint',
   'en sheetNest.unit', // English writes no counter word behind the number
 ]);
 

@@ -141,7 +141,7 @@ export interface QueuedPartRow {
 /** The keyring or sticker list as the screens receive it, newest part first. */
 export interface QueuedList {
   queuedFolders: QueuedPartRow[];
-  /** Keyring parts that have only just come in: their thumbnail is still to be drawn. */
+  /** Parts that have only just come in: keyrings without their thumbnail, and pictures that are being made stickers. */
   arriving?: QueuedPartRow[];
   svgConvertComplete: boolean;
   thumbsComplete: boolean;

@@ -108,6 +108,22 @@ describe('lists of waiting parts', () => {
     });
   });
 
+  it('tells of pictures that are still being made stickers', async () => {
+    for (const [id, source_type] of [
+      ['photo', 'image'],
+      ['half-moved', 'pdf'],
+    ]) {
+      job('hotfolderSticker', id!, 'cat.png');
+      const ticket = JSON.stringify({ original_name: `${id}.png`, source_type });
+      writeFileSync(join(userDataDir, `hotfolderSticker/queued/${id}/ticket.json`), ticket);
+    }
+    const lists: QueuedList[] = [];
+    bus.addObserver('ReceiveStickerQueuedList', null, (list) => lists.push(list));
+    bus.notification('HOTFOLDER.GET_STICKER_QUEUED_LIST', {});
+    await vi.waitFor(() => expect(lists).toHaveLength(1));
+    expect(lists[0]).toMatchObject({ queuedFolders: [], arriving: [{ file_name: 'photo.png', ready: false }] });
+  });
+
   it('answers requests with the event they name, and stays silent when the hot folder is unknown', async () => {
     job('hotfolder', 'a', 'ticket.json', 'original.pdf', 'derived/thumbs/a.png');
     const lists: QueuedList[] = [];

@@ -52,7 +52,7 @@ export class StartInitService
   }
 
   respondToGetStickerQueuedList(data: Payload<'GetStickerQueuedList'>): void {
-    const scan = async () => ({ queuedFolders: await this.getStickerQueuedThumb() });
+    const scan = () => this.#stickerParts();
     this.#refresh(data?.receive || 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST', { scan, flags: data });
   }
 
@@ -67,8 +67,7 @@ export class StartInitService
 
   /** The sticker list; empty as long as no hot folder is set. */
   async getStickerQueuedThumb(): Promise<QueuedPartRow[]> {
-    const hotFolder = await this.mediator.request('SETTINGS.GET_STICKER_HOT_FOLDER').catch(() => null);
-    return hotFolder?.hotFolderPath ? stickerParts(this.mediator) : [];
+    return (await this.#stickerParts()).queuedFolders;
   }
 
   /** The names of the keyring job folders, in natural order. */
@@ -95,6 +94,11 @@ export class StartInitService
   async #keyringParts(): Promise<ListRows> {
     const hotFolder = await this.mediator.request('HOTFOLDER.GET_HOTFOLDER');
     return hotFolder?.hotFolderPath ? keyringParts(this.mediator) : { queuedFolders: [] };
+  }
+
+  async #stickerParts(): Promise<ListRows> {
+    const hotFolder = await this.mediator.request('SETTINGS.GET_STICKER_HOT_FOLDER').catch(() => null);
+    return hotFolder?.hotFolderPath ? stickerParts(this.mediator) : { queuedFolders: [] };
   }
 
   #refresh(answer: AnswerKey, request: ListRequest): void {

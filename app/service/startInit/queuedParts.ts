@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { readTextNow } from '../../node/filesNow.ts';
 import { inTurns } from '../../node/inTurns.ts';
-import type { JobRow, QueuedPartRow } from '../../shared/jobs.ts';
+import type { JobRow, JobTicket, QueuedPartRow } from '../../shared/jobs.ts';
 import { MOST_COPIES } from '../../shared/nest/mostCopies.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';
@@ -12,6 +12,7 @@ type Mark = Pick<QueuedPartRow, 'verify_status' | 'fail_reason'>;
 
 /** One job folder as it was found. */
 interface FoundPart {
+  ticket: JobTicket;
   job: JobRow | null;
   has: Record<keyof QueuedPartRow['paths'], boolean>;
   /** Why there is no thumbnail and never will be; null when it exists or may still come. */
@@ -29,19 +30,24 @@ export async function keyringParts(bus: ServiceMediator): Promise<Required<ListR
     const ready = has.svg && has.svg_flattened;
     return { ready, ...keyringMark(job, thumbFailure), ...(isArriving && { thumb_exists: false }) };
   });
-  const isArriving = ({ thumb_exists }: QueuedPartRow) => thumb_exists === false;
-  return { queuedFolders: rows.filter((row) => !isArriving(row)), arriving: rows.filter(isArriving) };
+  return withArriving(rows, ({ thumb_exists }) => thumb_exists === false);
 }
 
 /**
- * The sticker parts that wait, newest first. An image gets its PDF with its cut line, so one that failed before
- * has none: it is listed all the same, with the reason.
+ * The sticker parts that wait, newest first. An image gets its PDF with its cut line. Until then it is arriving, and one
+ * that failed before is listed all the same, with the reason.
  */
-export function stickerParts(bus: ServiceMediator): Promise<QueuedPartRow[]> {
-  return queuedParts('hotfolderSticker', bus, ({ job, has }) => {
-    if (!has.original && job?.verify_status !== 'fail') return null;
-    return { ready: true, thumb_exists: has.thumb, ...stickerMark(job) };
+export async function stickerParts(bus: ServiceMediator): Promise<Required<ListRows>> {
+  const rows = await queuedParts('hotfolderSticker', bus, ({ ticket, job, has }) => {
+    const ready = has.original || job?.verify_status === 'fail';
+    if (!ready && ticket.source_type !== 'image') return null;
+    return { ready, thumb_exists: has.thumb, ...stickerMark(job) };
   });
+  return withArriving(rows, ({ ready }) => !ready);
+}
+
+function withArriving(rows: QueuedPartRow[], isArriving: (row: QueuedPartRow) => boolean): Required<ListRows> {
+  return { queuedFolders: rows.filter((row) => !isArriving(row)), arriving: rows.filter(isArriving) };
 }
 
 // The lists know these texts and show them in the user's language.
@@ -109,7 +115,8 @@ async function partRow(
     svg_flattened: existsSync(paths.svg_flattened),
     thumb: existsSync(paths.thumb),
   };
-  const judgement = judge({ job, has, thumbFailure: has.thumb ? null : readMarker(files.thumbFailure) });
+  const thumbFailure = has.thumb ? null : readMarker(files.thumbFailure);
+  const judgement = judge({ ticket, job, has, thumbFailure });
   if (!judgement) return null;
 
   return {

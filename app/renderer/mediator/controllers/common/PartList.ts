@@ -5,6 +5,8 @@ export interface PartList {
   readonly itemDataMap: ReadonlyMap<string, PartQueueEntry>;
   getGroupedItems(): GroupedItems;
   getAllItems(): Pick<NestItem, 'uuid' | 'quantity'>[];
+  /** So many files are on their way into the list. */
+  readonly preparing?: number;
   _showDropToast(message: string, kind?: 'success' | 'error', ms?: number): void;
 }
 

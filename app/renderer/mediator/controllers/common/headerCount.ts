@@ -5,6 +5,8 @@ import { html, type Markup } from '../../../widgets/markup.ts';
 export interface PartCounts {
   readonly waiting: number;
   readonly processing?: number;
+  /** Pictures that are no parts yet. */
+  readonly preparing?: number;
   readonly failed?: number;
 }
 
@@ -15,8 +17,8 @@ export function countParts(parts: readonly QueuedPartRow[]): PartCounts {
 }
 
 /** What the head of a part list says of its parts. */
-export function headerCount({ waiting, processing = 0, failed = 0 }: PartCounts): Markup {
-  return html`${processing > 0 && html`<i class="ring"></i>`}${t('thumb.waiting')}: <b>${waiting}</b>${
-    failed > 0 && html`&nbsp;&nbsp;${t('thumb.failed')}: <b class="bad">${failed}</b>`
-  }`;
+export function headerCount({ waiting, processing = 0, preparing = 0, failed = 0 }: PartCounts): Markup {
+  return html`${processing + preparing > 0 && html`<i class="ring"></i>`}${t('thumb.waiting')}: <b>${waiting}</b>${
+    preparing > 0 && html`&nbsp;&nbsp;${t('thumb.preparing')}: <b>${preparing}</b>`
+  }${failed > 0 && html`&nbsp;&nbsp;${t('thumb.failed')}: <b class="bad">${failed}</b>`}`;
 }

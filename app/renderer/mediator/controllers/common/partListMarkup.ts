@@ -14,6 +14,11 @@ export function deleteButton(): Markup {
 }
 
 /** Takes the place of the rows. */
-export function nothingToShow(): Markup {
-  return html`<div class="empty"><i class="ic ic-filein l"></i><span>${t('thumb.emptyHint')}</span></div>`;
+export function nothingToShow(text = t('thumb.emptyHint')): Markup {
+  return html`<div class="empty"><i class="ic ic-filein l"></i><span>${text}</span></div>`;
+}
+
+/** Stands there until the first list arrives. */
+export function listIsLoading(): Markup {
+  return html`<p class="hint" data-i18n="thumb.loading">${t('thumb.loading')}</p>`;
 }

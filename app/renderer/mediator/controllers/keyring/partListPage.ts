@@ -4,6 +4,7 @@ import { build, html, Markup } from '../../../widgets/markup.ts';
 import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { headerCount } from '../common/headerCount.ts';
+import { listIsLoading } from '../common/partListMarkup.ts';
 
 const STYLES = new Markup(`
   <style id="nest-layout-styles">
@@ -38,7 +39,7 @@ export function partListPage(): Markup {
             <button type="button" class="btn sm" id="keyringDeleteSelected" data-i18n="thumb.delete">${t('thumb.delete')}</button>
           </span>
         </div>
-        <div class="list" id="nestThumbsList"><p class="hint">${t('thumb.keyringPathHint')}</p></div>
+        <div class="list" id="nestThumbsList">${listIsLoading()}</div>
         ${spinnerStrip('nestDropProgress')}
       </section>
       <section id="nestWorkspace">

@@ -150,7 +150,8 @@ export class ProductNestMediator extends ScreenMediator {
 
 function tellWhyNothingStarts(list: PartList): void {
   const { reason, total, failed, zeroQty, processing } = diagnoseNoParts(list.itemDataMap.values());
-  list._showDropToast(t(NO_PARTS_TEXTS[reason], { failed }), 'error');
+  const isWaiting = reason === 'empty' && list.preparing;
+  list._showDropToast(t(isWaiting ? 'nesting.notPrepared' : NO_PARTS_TEXTS[reason], { failed }), 'error');
   window.logFeatureUsage('nest_blocked', {
     item_count: total,
     detail: { reason, mode: 'free', total, failed, zeroQty, processing },

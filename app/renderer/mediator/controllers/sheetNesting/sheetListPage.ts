@@ -5,7 +5,7 @@ import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { workspaceTabs } from '../../../widgets/workspaceTabs.ts';
 import { fontsTag } from '../common/fontsTag.ts';
 import { headerCount } from '../common/headerCount.ts';
-import { deleteButton, reasonLine } from '../common/partListMarkup.ts';
+import { deleteButton, listIsLoading, reasonLine } from '../common/partListMarkup.ts';
 
 /** The waiting sheet PDFs on the left, what was packed of them on the right. */
 export function sheetListPage(): Markup {
@@ -18,7 +18,7 @@ export function sheetListPage(): Markup {
         <span class="count" id="sheetThumbsCount">${headerCount({ waiting: 0 })}</span>
         <span class="acts">${button('sheetImportFiles', 'thumb.import')}${button('sheetDeleteSelected', 'thumb.delete')}</span>
       </div>
-      <div class="list" id="sheetThumbsList">${emptyList()}</div>
+      <div class="list" id="sheetThumbsList">${listIsLoading()}</div>
       ${spinnerStrip('sheetDropProgress')}
     </section>
     <section id="sheetWorkspace">

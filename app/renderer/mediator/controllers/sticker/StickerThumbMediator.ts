@@ -41,6 +41,8 @@ export class StickerThumbMediator extends ScreenMediator implements PartList {
   readonly #parts = new WaitingParts('hotfolderSticker');
   /** The newest list, with the parts of both tabs. */
   #listed: readonly QueuedPartRow[] = [];
+  /** The pictures that are still being made stickers. */
+  #arriving: readonly QueuedPartRow[] = [];
   /** Page sizes by job, as the list shows them; each page is read once. */
   readonly #sizes = new Map<string, string>();
   readonly #measured = new Set<string>();
@@ -104,17 +106,23 @@ export class StickerThumbMediator extends ScreenMediator implements PartList {
 
   // ---- The list ------------------------------------------------------------------------------
 
-  respondToReceiveStickerQueuedList({ queuedFolders }: Notifications['ReceiveStickerQueuedList']): void {
+  get preparing(): number {
+    return this.#arriving.filter((picture) => belongsTo(currentTab(), picture)).length;
+  }
+
+  respondToReceiveStickerQueuedList({ queuedFolders, arriving }: Notifications['ReceiveStickerQueuedList']): void {
     const count = elementIfThere('stickerThumbsCount');
     if (!this.#view || !count) return; // Another screen is shown.
     this.#listed = this.#parts.update(queuedFolders ?? [], ({ qty }) => (qty > 0 ? qty : 1));
-    const [parts, tab] = [this.#shownParts(), currentTab()];
+    this.#arriving = arriving ?? [];
+    const [parts, tab, { preparing }] = [this.#shownParts(), currentTab(), this];
     const rows = parts.map((part) => {
       const entry = this.#parts.entries.get(part.job_id)!;
       return stickerRow({ part, entry, size: this.#sizes.get(part.job_id), tab });
     });
-    this.#view.draw(rows.length > 0 ? rows : [nothingToShow()]);
-    count.innerHTML = headerCount(countParts(parts)).text;
+    const nothing = preparing > 0 ? nothingToShow(t('thumb.picturesArriving', { count: preparing })) : nothingToShow();
+    this.#view.draw(rows.length > 0 ? rows : [nothing]);
+    count.innerHTML = headerCount({ ...countParts(parts), preparing }).text;
     for (const part of parts) void this.#measure(part);
   }
 

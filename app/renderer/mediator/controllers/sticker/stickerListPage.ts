@@ -3,6 +3,7 @@ import { emptyStage } from '../../../widgets/emptyStage.ts';
 import { html, type Markup } from '../../../widgets/markup.ts';
 import { spinnerStrip } from '../../../widgets/Spinner.ts';
 import { headerCount } from '../common/headerCount.ts';
+import { listIsLoading } from '../common/partListMarkup.ts';
 
 /** The waiting stickers on the left; on the right a picture of one of them, or the sheets made of them. */
 export function stickerListPage(): Markup {
@@ -14,7 +15,7 @@ export function stickerListPage(): Markup {
           <span class="count" id="stickerThumbsCount">${headerCount({ waiting: 0 })}</span>
           <span class="acts"><button type="button" class="btn sm" id="stickerDeleteSelected" data-i18n="thumb.delete">${t('thumb.delete')}</button></span>
         </div>
-        <div class="list" id="stickerThumbsList"><p class="hint">${t('thumb.stickerPathHint')}</p></div>
+        <div class="list" id="stickerThumbsList">${listIsLoading()}</div>
         ${spinnerStrip('stickerProgress')}
       </section>
       <section id="stickerWorkspace">
