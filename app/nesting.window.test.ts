@@ -180,6 +180,15 @@ it('prints no copy that has left the list', async () => {
   await shows('.summary', 'Total 2|1 Sheet| Placed 1| Unplaced 1');
 });
 
+it('packs anew for other register marks, and says where a page leaves no room for them', async () => {
+  await shows('.sheet-card .warn-text', undefined);
+  await click('#settingsBtn');
+  await becomes('sheetSettingsModal', true);
+  await run(`sstgRegisterMarkMargin.value = 12`);
+  await click('#sstgSave');
+  await shows('.sheet-card .warn-text', expect.stringContaining('too large to leave room for the register marks'));
+});
+
 it('keeps a sheet in the list when it could not be deleted', async () => {
   const file = new Database(inUserData('moxtrel_sheets.db'));
   file.exec('ALTER TABLE sheet_jobs RENAME TO elsewhere');

@@ -6,8 +6,8 @@ import {
   type Polygon,
   pointToSegmentDistance,
 } from '../../app/shared/geometry/polygon.ts';
+import { cornerLines, type RoundMark, roundMarks } from '../../app/shared/nest/registerMarks.ts';
 import { perMM } from '../../app/shared/units.ts';
-import { cornerLines, type RoundMark, roundMarks } from '../pdf/registerMarks.ts';
 
 /** In millimetres: what parts keep from the marks where no other gap is set. */
 const USUAL_GAP = 2.1;

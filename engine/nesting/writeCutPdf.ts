@@ -1,4 +1,5 @@
 import type { CutWarning, FinishedCut, RegisterMark, Rgb } from '../../app/shared/engineCommands.ts';
+import { roundMarks } from '../../app/shared/nest/registerMarks.ts';
 import { perMM } from '../../app/shared/units.ts';
 import { CutLineFinder } from '../pdf/CutLineFinder.ts';
 import type { CutLine } from '../pdf/cutLines.ts';
@@ -8,7 +9,7 @@ import { finishSheet } from '../pdf/finishSheet.ts';
 import type * as mupdf from '../pdf/mupdf.ts';
 import { withPdf } from '../pdf/openPdf.ts';
 import { PdfWriter } from '../pdf/PdfWriter.ts';
-import { disc, roundMarks } from '../pdf/registerMarks.ts';
+import { disc } from '../pdf/registerMarks.ts';
 import { SheetLayers } from '../pdf/SheetLayers.ts';
 import { writeNumbers } from '../pdf/values.ts';
 

@@ -1,12 +1,11 @@
-import type { MarkPosition, RegisterMark, WhiteUnder } from '../../app/shared/engineCommands.ts';
+import type { RegisterMark, WhiteUnder } from '../../app/shared/engineCommands.ts';
+import { type CornerLines, cornerLines, type RoundMark, roundMarks } from '../../app/shared/nest/registerMarks.ts';
 import { OVERPRINT, spotColor } from './color.ts';
 import { type Drawing, NOTHING } from './drawing.ts';
 import { writeNumbers } from './values.ts';
 
 /** What a nested sheet calls the drawing of its marks. */
 export const REGISTER_MARKS = 'RegisterMarks';
-
-const CORNERS = { tl: true, tr: true, bl: true, br: true };
 
 /** Drawn in millimetres with the origin at the sheet's top-left corner. */
 export function drawRegisterMarks(
@@ -30,64 +29,6 @@ export function drawRegisterMarks(
     content: `q ${overprint ? '/Overprint gs ' : ''}${white}/Overprint gs ${discs}Q\n`,
     resources: { ColorSpace: { White: spotColor(spotName, [0, 0, 0, 0]) }, ExtGState: { Overprint: OVERPRINT } },
   };
-}
-
-export interface RoundMark {
-  centre: Point;
-  radius: number;
-}
-
-/** In millimetres from the sheet's top-left corner. */
-export function roundMarks(mark: RegisterMark, sheetWidth: number, sheetHeight: number): RoundMark[] {
-  const { diameter = 5, margin = 2.5, orientationDiameter = diameter } = mark;
-  if (diameter <= 0) return [];
-  const inset = margin + diameter / 2;
-  return placesOf(mark).map(({ right, down }) => ({
-    centre: [along(right, inset, sheetWidth), along(down, inset, sheetHeight)],
-    radius: (right === 1 && down === 1 ? orientationDiameter : diameter) / 2,
-  }));
-}
-
-function placesOf({ positions }: RegisterMark) {
-  return Object.entries(positions ?? CORNERS).flatMap(([position, isOn]) =>
-    isOn ? [place(position as MarkPosition)] : [],
-  );
-}
-
-type Point = [x: number, y: number];
-
-/** −1 at the left or upper edge, 1 at the right or lower one, 0 halfway. */
-function place(position: MarkPosition): { right: number; down: number } {
-  const side = (first: string, last: string) => Number(position.includes(last)) - Number(position.includes(first));
-  return { right: side('l', 'r'), down: side('t', 'b') };
-}
-
-function along(side: number, inset: number, length: number): number {
-  if (side === 0) return length / 2;
-  return side < 0 ? inset : length - inset;
-}
-
-/** An L, its arms along the sheet's edges and pointing inwards. */
-interface CornerLines {
-  corner: Point;
-  ends: [Point, Point];
-  width: number;
-}
-
-/** In millimetres from the sheet's top-left corner. */
-export function cornerLines(mark: RegisterMark, sheetWidth: number, sheetHeight: number): CornerLines[] {
-  const { lLength = 20, lLineWidth = 1, lMargin = 15 } = mark;
-  return placesOf(mark)
-    .filter(({ right, down }) => right && down)
-    .map(({ right, down }) => {
-      const x = along(right, lMargin, sheetWidth);
-      const y = along(down, lMargin, sheetHeight);
-      const ends: [Point, Point] = [
-        [x - right * lLength, y],
-        [x, y - down * lLength],
-      ];
-      return { corner: [x, y], ends, width: lLineWidth };
-    });
 }
 
 function drawCornerLines(marks: readonly CornerLines[]): Drawing {

@@ -11,11 +11,18 @@ interface Rect {
 /** Inside, lengths are whole nanometres: sums of millimetres such as 33.3 + 0.1 would miss an exact fit. */
 const PER_MM = 1e6;
 
+/** Without the rounding errors of sums such as 100.1 − 10.1, which would cost a box that just fits. */
+export function exact(length: number): number {
+  return Math.round(length * PER_MM) / PER_MM;
+}
+
 /** Packs boxes onto one sheet: each goes to the free rectangle that it leaves with the narrowest strip. */
 export class MaxRects {
   readonly placed: PlacedSheetBox[] = [];
   /** May overlap one another; none lies wholly inside another. */
   #freeRects: Rect[];
+  /** The smallest sizes that found no place. Free rectangles only shrink, so whatever is as large finds none either. */
+  #refused: Pick<Rect, 'w' | 'h'>[] = [];
 
   constructor(
     readonly sheetW: number,
@@ -38,18 +45,40 @@ export class MaxRects {
     this.#occupy({ x, y, w: right - x, h: bottom - y });
   }
 
+  hasRoomFor(box: SheetBox): boolean {
+    const { w, h } = this.#withGap(box);
+    return this.#bestShortSideFit(w, h) !== undefined;
+  }
+
   /** False when no free rectangle takes the box. */
   insert(box: SheetBox): boolean {
-    const w = Math.round((box.w + this.padding) * PER_MM);
-    const h = Math.round((box.h + this.padding) * PER_MM);
+    const { w, h } = this.#withGap(box);
     const free = this.#bestShortSideFit(w, h);
-    if (!free) return false;
-    this.placed.push({ ...box, x: free.x / PER_MM, y: free.y / PER_MM });
-    this.#occupy({ x: free.x, y: free.y, w, h });
-    return true;
+    if (free) this.#place(box, { x: free.x, y: free.y, w, h });
+    return free !== undefined;
+  }
+
+  /** False when something else lies there. At the sheet's edge, rounding pushes nothing beyond it. */
+  insertAt(box: SheetBox, x: number, y: number): boolean {
+    const { w, h } = this.#withGap(box);
+    const [lastX, lastY] = [Math.round(this.sheetW * PER_MM) - w, Math.round(this.sheetH * PER_MM) - h];
+    const used = { x: Math.min(Math.round(x * PER_MM), lastX), y: Math.min(Math.round(y * PER_MM), lastY), w, h };
+    const isFree = this.#freeRects.some((free) => contains(free, used));
+    if (isFree) this.#place(box, used);
+    return isFree;
+  }
+
+  #withGap({ w, h }: SheetBox) {
+    return { w: Math.round((w + this.padding) * PER_MM), h: Math.round((h + this.padding) * PER_MM) };
+  }
+
+  #place(box: SheetBox, used: Rect): void {
+    this.placed.push({ ...box, x: used.x / PER_MM, y: used.y / PER_MM });
+    this.#occupy(used);
   }
 
   #bestShortSideFit(w: number, h: number): Rect | undefined {
+    if (this.#refused.some((size) => w >= size.w && h >= size.h)) return undefined;
     let best: Rect | undefined;
     let bestRest = Number.POSITIVE_INFINITY;
     for (const free of this.#freeRects) {
@@ -60,6 +89,7 @@ export class MaxRects {
         bestRest = rest;
       }
     }
+    if (!best) this.#refused = [...this.#refused.filter((size) => size.w < w || size.h < h), { w, h }];
     return best;
   }
 

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import type { PlacedSheetBox } from '../../shared/channels/index.ts';
+import { isCovered, marksWithWhite } from '../../shared/nest/registerMarks.ts';
 import { copyId } from '../../shared/nest/sheetNesting.ts';
-import { nestBoxes, parseSizeFromFilename, toJobOutItems } from './nestBoxes.ts';
+import { type BoxNestOptions, nestBoxes, parseSizeFromFilename, toJobOutItems } from './nestBoxes.ts';
 
 const copies = (count: number, w: number, h: number) =>
   Array.from({ length: count }, (_, index) => ({ id: `${w}x${h}_${index + 1}`, w, h }));
@@ -108,6 +110,53 @@ test.each([
   expect(unplaced).toHaveLength(boxes.length - firstPage);
   expect(pages.flat()).toHaveLength(boxes.length);
   for (const { x, y } of pages.flat()) expect(Math.max(x - 5, y - 8)).toBeGreaterThanOrEqual(2);
+});
+
+const cornerMarks = ({ sheet: [width, height], whiteSize = 0 }: { sheet: [number, number]; whiteSize?: number }) =>
+  marksWithWhite({ enabled: true }, { enabled: whiteSize > 0, size: whiteSize }, width, height);
+
+const largeSheet: [number, number] = [1250, 2400];
+const pressSheet: [number, number] = [320, 450];
+
+test.each([
+  { name: 'a full sheet of cards', sheet: largeSheet, boxes: copies(585, 90, 50) },
+  { name: 'large ones among small ones', sheet: largeSheet, boxes: [...copies(9, 297, 420), ...copies(80, 85, 55)] },
+  { name: 'ones that fill the height alone', sheet: pressSheet, boxes: copies(3, 90, 450) },
+  {
+    name: 'a page that leaves less than the gap',
+    sheet: pressSheet,
+    options: { padding: 10 },
+    boxes: copies(1, 297, 420),
+  },
+  { name: 'the white beneath the marks', sheet: pressSheet, whiteSize: 12, boxes: copies(16, 70, 105) },
+])('pages leave the marks free on as many sheets as without them: $name', ({ options, boxes, ...marked }) => {
+  const marks = cornerMarks(marked);
+  const pack = (more: BoxNestOptions) => nestBoxes(boxes, ...marked.sheet, { rotate: false, ...options, ...more });
+  const { pages, stats, unplaced } = pack({ marks });
+  expect([stats.pageCount, unplaced]).toEqual([pack({}).stats.pageCount, []]);
+  expect(marks.filter((mark) => pages.some((page) => isCovered(mark, page)))).toEqual([]);
+});
+
+test('pages stay where they were when a margin keeps them off the marks, and near the corner when few', () => {
+  const [sheetW, sheetH] = pressSheet;
+  const marks = cornerMarks({ sheet: pressSheet });
+  const inMargin = { margin: 8, padding: 4, rotate: false };
+  const exactFit = copies(4, 150, 215);
+  expect(nestBoxes(exactFit, sheetW, sheetH, { ...inMargin, marks })).toEqual(
+    nestBoxes(exactFit, sheetW, sheetH, inMargin),
+  );
+  const [[card]] = nestBoxes(copies(1, 90, 50), sheetW, sheetH, { marks }).pages as [[PlacedSheetBox]];
+  expect(card.x + card.y).toBeCloseTo(10.5, 6);
+});
+
+test('only a page without any place beside the marks covers them, and the pages beside it none', () => {
+  const marks = cornerMarks({ sheet: pressSheet });
+  const boxes = [...copies(6, 50, 60), ...copies(2, 240, 448), ...copies(2, 310, 448)];
+  const { pages, stats, unplaced } = nestBoxes(boxes, ...pressSheet, { rotate: false, marks, mostSheets: 3 });
+  const covering = pages.map((page) => page.filter((box) => marks.some((mark) => isCovered(mark, [box]))));
+  expect(covering.map((page) => page.map(({ id, x, y }) => [id, x, y]))).toEqual([[], [], [['310x448_1', 0, 0]]]);
+  expect(pages.map((page) => page.length)).toEqual([7, 1, 1]);
+  expect([stats.placedCount, unplaced.map(({ id }) => id)]).toEqual([9, ['310x448_2']]);
 });
 
 test('of a million copies only those are made that the wanted sheets hold, as if each were a box of its own', () => {

@@ -1,7 +1,9 @@
 import type { PlacedSheetBox, SheetBox, SheetLayout } from '../../shared/channels/index.ts';
 import type { Box } from '../../shared/geometry/polygon.ts';
+import type { RoundMark } from '../../shared/nest/registerMarks.ts';
 import { copyId } from '../../shared/nest/sheetNesting.ts';
-import { MaxRects } from './MaxRects.ts';
+import { fillSheet } from './fillSheet.ts';
+import { exact, MaxRects } from './MaxRects.ts';
 
 export interface BoxNestOptions {
   /** Gap between boxes. */
@@ -18,6 +20,8 @@ export interface BoxNestOptions {
   mostCopies?: number;
   /** Areas of every sheet, measured from its margin, from which boxes keep the gap away. */
   taken?: readonly Box[];
+  /** Marks of every sheet, measured from its corner. Only boxes that are too large for any place beside them cover some. */
+  marks?: readonly RoundMark[];
 }
 
 /** Packs rectangular boxes onto as many sheets of a fixed size as they need. Lengths are millimetres. */
@@ -33,6 +37,7 @@ export function nestBoxes(
     mostSheets = Number.POSITIVE_INFINITY,
     mostCopies = Number.POSITIVE_INFINITY,
     taken = [],
+    marks = [],
   }: BoxNestOptions = {},
 ): SheetLayout {
   const width = exact(sheetW - 2 * margin);
@@ -50,12 +55,16 @@ export function nestBoxes(
   fitting.sort((a, b) => Number(isEndless(a)) - Number(isEndless(b)));
   const waiting = new WaitingBoxes(fitting, mostOnSheet);
 
+  const marksInside = marks.map(({ centre: [x, y], radius }): RoundMark => {
+    return { centre: [x - margin, y - margin], radius };
+  });
+
   const pages: PlacedSheetBox[][] = [];
   let placedCount = 0;
   while (pages.length < mostSheets && placedCount < mostCopies) {
     // The last box of a row and of a column needs no gap behind it: the sheet is larger by that gap.
     const emptySheet = () => new MaxRects(width + padding, height + padding, padding);
-    const page = fillSheet(waiting.forOneSheet(), emptySheet, taken, rotate);
+    const page = fillSheet(waiting.forOneSheet(), emptySheet, { taken, marks: marksInside, rotate });
     if (page.length === 0) break;
     waiting.take(new Set(page.map(({ box }) => box)));
     placedCount += page.length;
@@ -122,8 +131,10 @@ class WaitingBoxes {
         offered.push(next.value);
       }
     }
-    const offered = this.#stocks.flatMap((stock) => stock.offered);
-    return offered.sort((a, b) => a.place - b.place).map(({ box }) => box);
+    // Sorting would take longer than packing.
+    const inOrder = this.#boxes.map((): SheetBox[] => []);
+    for (const { offered } of this.#stocks) for (const { place, box } of offered) inOrder[place]!.push(box);
+    return inOrder.flat();
   }
 
   take(used: ReadonlySet<SheetBox>): void {
@@ -150,59 +161,6 @@ function* copiesAt(places: readonly number[], boxes: readonly SheetBox[]): Gener
     else
       for (let copy = 1; copy <= copies; copy += 1) yield { box: { ...box, id: copyId(box.id, copy, copies) }, place };
   }
-}
-
-/** Without the rounding errors of sums such as 100.1 − 10.1, which would cost a box that just fits. */
-function exact(length: number): number {
-  return Math.round(length * 1e6) / 1e6;
-}
-
-interface PackedBox {
-  box: SheetBox;
-  placed: PlacedSheetBox;
-}
-
-/** Where areas are taken, straight rows without the boxes there often hold more than rows around them. */
-function fillSheet(
-  boxes: readonly SheetBox[],
-  emptySheet: () => MaxRects,
-  taken: readonly Box[],
-  rotate: boolean,
-): PackedBox[] {
-  const sheet = emptySheet();
-  const rows = pack(boxes, sheet, rotate);
-  if (taken.length === 0) return rows;
-  const isFree = ({ placed }: PackedBox) => !taken.some((area) => isTooClose(placed, area, sheet.padding));
-  const sheetWithAreas = emptySheet();
-  for (const area of taken) sheetWithAreas.block(area);
-  return [inTheMiddle(rows, sheet).filter(isFree), rows.filter(isFree), pack(boxes, sheetWithAreas, rotate)].reduce(
-    (best, other) => (areaOf(other) > areaOf(best) ? other : best),
-  );
-}
-
-function inTheMiddle(packed: readonly PackedBox[], { sheetW, sheetH, padding }: MaxRects): PackedBox[] {
-  const right = packed.reduce((most, { placed: { x, w } }) => Math.max(most, x + w), 0);
-  const bottom = packed.reduce((most, { placed: { y, h } }) => Math.max(most, y + h), 0);
-  const [aside, down] = [(sheetW - padding - right) / 2, (sheetH - padding - bottom) / 2];
-  return packed.map(({ box, placed }) => ({ box, placed: { ...placed, x: placed.x + aside, y: placed.y + down } }));
-}
-
-function pack(boxes: readonly SheetBox[], sheet: MaxRects, rotate: boolean): PackedBox[] {
-  return boxes
-    .filter((box) => insertEitherWay(sheet, box, rotate))
-    .map((box, index) => ({ box, placed: sheet.placed[index]! }));
-}
-
-function isTooClose({ x, y, w, h }: PlacedSheetBox, { minX, minY, maxX, maxY }: Box, gap: number): boolean {
-  const between = Math.max(minX - (x + w), x - maxX, minY - (y + h), y - maxY);
-  return exact(between) < exact(gap);
-}
-
-const areaOf = (page: readonly PackedBox[]) => page.reduce((area, { box }) => area + box.w * box.h, 0);
-
-function insertEitherWay(sheet: MaxRects, box: SheetBox, rotate: boolean): boolean {
-  if (sheet.insert(box)) return true;
-  return rotate && box.w !== box.h && sheet.insert({ ...box, w: box.h, h: box.w, rotated: true });
 }
 
 /** Per cent of the whole sheet, margins included, to one decimal. */

@@ -1,5 +1,6 @@
 import type { RegisterMark, SheetItem, WhiteUnder } from '../engineCommands.ts';
 import type { Box } from '../geometry/polygon.ts';
+import type { RoundMark } from '../nest/registerMarks.ts';
 import type { PackedSheet } from '../nest/sheetNesting.ts';
 import type { Outcome } from './outcome.ts';
 
@@ -61,6 +62,7 @@ export interface SheetChannels {
       mostSheets?: number;
       mostCopies?: number;
       taken?: readonly Box[];
+      marks?: readonly RoundMark[];
     };
   }) => SheetLayout;
   'sheet:createNestPdf': (order: SheetPdfOrder) => Outcome<{ output: string; count: number }>;

@@ -1,4 +1,5 @@
 import type { PlacedSheetBox, SheetBox, SheetLayout, SheetPdfOrder } from '../channels/index.ts';
+import type { RegisterMark, WhiteUnder } from '../engineCommands.ts';
 
 /** One copy of a sheet PDF that waits to be placed. */
 export interface SheetCopy extends SheetBox {
@@ -9,11 +10,13 @@ export interface SheetCopy extends SheetBox {
 
 export type PlacedSheetCopy = SheetCopy & PlacedSheetBox;
 
-/** Packed sheets with the size they were packed for, in mm. */
+/** Packed sheets with the size and the marks they were packed for, in mm: drawn and printed are these alone. */
 export interface SheetNestingResult extends SheetLayout {
   pages: PlacedSheetCopy[][];
   sheetW: number;
   sheetH: number;
+  registerMark: RegisterMark;
+  whiteUnder: WhiteUnder;
 }
 
 /** One packed sheet that shall be produced. */

@@ -1,9 +1,10 @@
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
+import { marksWithWhite } from '../../../../shared/nest/registerMarks.ts';
 import type { SheetCopy, SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
 import { isSized } from './sheetListPage.ts';
-import { packingOptionsOf } from './sheetSettings.ts';
+import { packingOptionsOf, registerMarkOf, whiteUnderOf } from './sheetSettings.ts';
 
 /** What the page shows at a time. Copies without a place on these sheets follow when some of them are produced. */
 const ONE_LOOK = { mostSheets: 100, mostCopies: 20_000 };
@@ -28,13 +29,22 @@ export class SheetNestMediator extends ScreenMediator {
   }
 
   async startNesting(): Promise<void> {
-    const { sheetW, sheetH, padding, margin } = packingOptionsOf(await loadRecord('sheet_nesting_options'));
+    const settings = (await loadRecord('sheet_nesting_options')) ?? {};
+    const { sheetW, sheetH, padding, margin } = packingOptionsOf(settings);
+    const [registerMark, whiteUnder] = [registerMarkOf(settings), whiteUnderOf(settings)];
     const boxes = boxesOf(await window.qk.invoke('sheetdb:getQueuedJobs'));
     if (boxes.length === 0) return;
-    const options = { padding, margin, sort: true, rotate: false, ...ONE_LOOK };
+    const marks = marksWithWhite(registerMark, whiteUnder, sheetW, sheetH);
+    const options = { padding, margin, sort: true, rotate: false, marks, ...ONE_LOOK };
     const layout = await window.qk.invoke('sheet:nestBoxes', { boxes, sheetW, sheetH, options });
     // The boxes come back as they were sent.
-    this.notification('SheetNestingComplete', { ...layout, sheetW, sheetH } as SheetNestingResult);
+    this.notification('SheetNestingComplete', {
+      ...layout,
+      sheetW,
+      sheetH,
+      registerMark,
+      whiteUnder,
+    } as SheetNestingResult);
   }
 }
 

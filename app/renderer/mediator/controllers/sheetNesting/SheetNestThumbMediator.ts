@@ -231,10 +231,10 @@ export class SheetNestThumbMediator extends ScreenMediator {
   }
 
   async #complete(sheet: number, result: SheetNestingResult, openInIllustrator: boolean): Promise<void> {
-    const { pdfPath, whiteUnder } = await produceSheet(sheet, result);
+    const pdfPath = await produceSheet(sheet, result);
     if (this.#sheets.result === result) this.#sheets.removeSheet(sheet);
     if (openInIllustrator)
-      this.tellApplication('ILLUSTRATOR.OPEN_SHEET_FILE', { filePath: pdfPath, whiteUnderOption: whiteUnder });
+      this.tellApplication('ILLUSTRATOR.OPEN_SHEET_FILE', { filePath: pdfPath, whiteUnderOption: result.whiteUnder });
     else showSavedPdf(pdfPath);
   }
 

@@ -1,13 +1,11 @@
-import type { RegisterMark } from '../../../../shared/engineCommands.ts';
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
+import { isCovered, marksWithWhite, roundMarks } from '../../../../shared/nest/registerMarks.ts';
 import { jobIdOf, type PlacedSheetCopy, type SheetNestingResult } from '../../../../shared/nest/sheetNesting.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { element, elementIfThere } from '../../../widgets/element.ts';
 import { build, html, type Markup } from '../../../widgets/markup.ts';
-import { loadRecord } from '../common/settingsWindow.ts';
 import { drawSheet } from './sheetDrawing.ts';
 import { pictureAddress } from './sheetPictures.ts';
-import { registerMarkOf } from './sheetSettings.ts';
 
 export interface SheetResultEvents {
   jobOf(jobId: string): SheetJobRow | undefined;
@@ -40,15 +38,15 @@ export class SheetResultView {
     area.innerHTML =
       html`${summary(result)}<div class="sheets">${result.pages.map((_, sheet) => card(sheet, result))}</div>`.text;
     const pictureOf = this.#pictures();
-    const mark = loadMark();
+    const { sheetW: width, sheetH: height, registerMark } = result;
+    const marks = roundMarks(registerMark, width, height);
     for (const [sheet, boxes] of result.pages.entries()) {
-      const { sheetW: width, sheetH: height } = result;
       drawSheet(element<HTMLCanvasElement>(`sheetPageCanvas_${sheet}`), {
         boxes,
         width,
         height,
         pictureOf,
-        mark,
+        marks,
       });
       buttonOf(sheet)!.addEventListener('click', () => this.#events.doneAsked(sheet, result));
     }
@@ -114,8 +112,15 @@ function card(sheet: number, result: SheetNestingResult): Markup {
         ${sheetFacts(sheet, result)}
         <button type="button" class="btn sm push" data-sheet="${sheet}">${t('sheetNest.complete')}</button>
       </header>
+      ${coversMarks(sheet, result) && html`<p class="warn-text">${t('sheetNest.marksCovered')}</p>`}
       <canvas id="sheetPageCanvas_${sheet}"></canvas>
     </article>`;
+}
+
+/** Only pages that leave no room for the marks lie below them. */
+function coversMarks(sheet: number, { pages, sheetW, sheetH, registerMark, whiteUnder }: SheetNestingResult): boolean {
+  const marks = marksWithWhite(registerMark, whiteUnder, sheetW, sheetH);
+  return marks.some((mark) => isCovered(mark, pages[sheet]!));
 }
 
 /** Its number, how much of it is filled, and how many copies it holds. */
@@ -133,17 +138,6 @@ function loadPicture(address: string): Promise<HTMLImageElement | null> {
     picture.onerror = () => resolve(null);
     picture.src = address;
   });
-}
-
-/** Without saved settings no marks are drawn. */
-async function loadMark(): Promise<RegisterMark> {
-  try {
-    const options = await loadRecord('sheet_nesting_options');
-    return options?.registerMarkEnabled ? registerMarkOf(options) : { enabled: false };
-  } catch (error) {
-    console.warn('[Sheet nesting] The register marks cannot be drawn:', error);
-    return { enabled: false };
-  }
 }
 
 const buttonOf = (sheet: number) => document.querySelector<HTMLElement>(`.sheet-card button[data-sheet="${sheet}"]`);

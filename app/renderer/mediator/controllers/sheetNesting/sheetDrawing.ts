@@ -1,4 +1,4 @@
-import type { MarkPosition, RegisterMark } from '../../../../shared/engineCommands.ts';
+import type { RoundMark } from '../../../../shared/nest/registerMarks.ts';
 import type { PlacedSheetCopy } from '../../../../shared/nest/sheetNesting.ts';
 
 const WIDTH = 460;
@@ -12,7 +12,7 @@ export interface SheetToDraw {
   readonly width: number;
   readonly height: number;
   readonly pictureOf: (box: PlacedSheetCopy) => Promise<HTMLImageElement | null>;
-  readonly mark: Promise<RegisterMark>;
+  readonly marks: readonly RoundMark[];
 }
 
 interface Area {
@@ -22,8 +22,8 @@ interface Area {
   readonly height: number;
 }
 
-/** Draws a packed sheet. Its pictures and register marks follow as they come. */
-export function drawSheet(canvas: HTMLCanvasElement, { boxes, width, height, pictureOf, mark }: SheetToDraw): void {
+/** Draws a packed sheet. Its pictures follow as they come, below the register marks as in print. */
+export function drawSheet(canvas: HTMLCanvasElement, { boxes, width, height, pictureOf, marks }: SheetToDraw): void {
   const scale = WIDTH / width;
   canvas.width = WIDTH;
   canvas.height = Math.floor(height * scale);
@@ -35,18 +35,24 @@ export function drawSheet(canvas: HTMLCanvasElement, { boxes, width, height, pic
     context.fillStyle = BOX_COLOURS[index % BOX_COLOURS.length]!;
     context.fillRect(area.x, area.y, area.width, area.height);
     outline(context, area, '#444', 0.5);
-    void pictureOf(box).then((picture) => picture && drawPicture(context, area, picture));
+    void pictureOf(box).then((picture) => {
+      if (!picture) return;
+      drawPicture(context, area, picture);
+      drawMarks(context, marks, scale);
+    });
   }
   outline(context, { x: 0, y: 0, width: canvas.width, height: canvas.height }, '#999', 2);
+  drawMarks(context, marks, scale);
+}
 
-  void mark.then((kind) => {
-    context.fillStyle = '#000';
-    for (const { x, y, radius } of markCircles(kind, { width, height })) {
-      context.beginPath();
-      context.arc(x * scale, y * scale, radius * scale, 0, 2 * Math.PI);
-      context.fill();
-    }
-  });
+function drawMarks(context: CanvasRenderingContext2D, marks: readonly RoundMark[], scale: number): void {
+  context.fillStyle = '#000';
+  for (const { centre, radius } of marks) {
+    const [x, y] = centre;
+    context.beginPath();
+    context.arc(x * scale, y * scale, radius * scale, 0, 2 * Math.PI);
+    context.fill();
+  }
 }
 
 /** The whole picture in the middle of its box. */
@@ -61,33 +67,4 @@ function outline(context: CanvasRenderingContext2D, { x, y, width, height }: Are
   context.strokeStyle = colour;
   context.lineWidth = line;
   context.strokeRect(x, y, width, height);
-}
-
-/** From the left and the top: 0 is near that edge, 1 near the opposite one. */
-const MARK_PLACES: Readonly<Record<MarkPosition, readonly [x: number, y: number]>> = {
-  tl: [0, 0],
-  tc: [0.5, 0],
-  tr: [1, 0],
-  lc: [0, 0.5],
-  rc: [1, 0.5],
-  bl: [0, 1],
-  bc: [0.5, 1],
-  br: [1, 1],
-};
-
-/** The round marks of a sheet, in mm. */
-export function markCircles(
-  { enabled, diameter = 0, margin = 0, positions = {} }: RegisterMark,
-  sheet: { width: number; height: number },
-): { x: number; y: number; radius: number }[] {
-  if (!enabled) return [];
-  const radius = diameter / 2;
-  const inset = margin + radius;
-  return Object.entries(MARK_PLACES)
-    .filter(([position]) => positions[position as MarkPosition])
-    .map(([, [x, y]]) => ({
-      x: inset + x * (sheet.width - 2 * inset),
-      y: inset + y * (sheet.height - 2 * inset),
-      radius,
-    }));
 }

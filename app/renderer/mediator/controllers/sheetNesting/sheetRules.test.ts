@@ -2,7 +2,6 @@ import { expect, it } from 'vitest';
 import type { SheetJobRow } from '../../../../shared/jobs.ts';
 import { jobIdOf } from '../../../../shared/nest/sheetNesting.ts';
 import { boxesOf } from './SheetNestMediator.ts';
-import { markCircles } from './sheetDrawing.ts';
 import { formOf, MARK_POSITIONS, type SheetForm, sheetRecordOf } from './sheetForm.ts';
 import { packingOptionsOf, registerMarkOf, whiteUnderOf } from './sheetSettings.ts';
 
@@ -72,13 +71,4 @@ it('makes a box of every measured job, and finds the job of a copy', () => {
   ]);
   expect(boxes[0]).toMatchObject({ file: 'original.pdf', folder: '/jobs/1', w: 90, h: 50 });
   expect(['one', 'two_parts_2'].map((id) => jobIdOf({ id, w: 90, h: 50 }))).toEqual(['one', 'two_parts']);
-});
-
-it('draws register marks at their distance from the edges', () => {
-  const mark = { enabled: true, diameter: 5, margin: 2.5, positions: { tl: true, rc: true, bc: true, br: false } };
-  expect(markCircles(mark, { width: 100, height: 200 })).toEqual([
-    { x: 5, y: 5, radius: 2.5 },
-    { x: 95, y: 100, radius: 2.5 },
-    { x: 50, y: 195, radius: 2.5 },
-  ]);
 });
