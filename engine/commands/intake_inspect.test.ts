@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
-import { closeSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
+import { closeSync, cpSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { deflateSync } from 'node:zlib';
 import { afterAll, expect, test } from 'vitest';
@@ -14,9 +14,9 @@ const folder = mkdtempSync(join(tmpdir(), 'intake-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 /** All results of a run of the built engine, the last one as the answer. */
-async function inspect(file: string, deadline_s = 60): Promise<{ answer: Inspection; results: EngineMessage[] }> {
-  const payload = { type: 'intake_inspect', input: join(folder, file), deadline_s, deep_check_s: 5 };
-  const run = promisify(execFile)(process.execPath, [engine, 'convert', '--json', JSON.stringify(payload)]);
+async function inspect(file: string, program = engine): Promise<{ answer: Inspection; results: EngineMessage[] }> {
+  const payload = { type: 'intake_inspect', input: join(folder, file), deadline_s: 60, deep_check_s: 5 };
+  const run = promisify(execFile)(process.execPath, [program, 'convert', '--json', JSON.stringify(payload)]);
   const messages = (await run).stdout.split('\n').map(readReply);
   const results = messages.filter((message) => message?.ok !== undefined) as EngineMessage[];
   return { answer: results.at(-1) as unknown as Inspection, results };
@@ -82,6 +82,18 @@ test.each<[string, Uint8Array | string, object[]]>([
 ])('a file that is not as it should be is a finding: %s', async (name, content, expected) => {
   write(`${name}.pdf`, content);
   expect((await inspect(`${name}.pdf`)).answer.findings).toMatchObject(expected);
+});
+
+test('the pages are counted twice wherever the application is installed, or the count is told to be unchecked', async () => {
+  const installed = join(folder, "홍길동 ユーザー #1 50% & Co's");
+  cpSync(dirname(engine), installed, { recursive: true, filter: (file) => !/background\.onnx$|ort-wasm/.test(file) });
+  write('promise.pdf', new SmallPdf().page().bytes(3));
+  const check = async () => (await inspect('promise.pdf', join(installed, 'engine.js'))).answer;
+  expect(await check()).toMatchObject({ verdict: 'danger', findings: [{ code: 'page_count_mismatch' }] });
+
+  rmSync(join(installed, 'pdfium.wasm'));
+  const findings = [{ code: 'inspect_incomplete', level: 'caution', phases: ['page_count'] }];
+  expect(await check()).toMatchObject({ verdict: 'caution', findings });
 });
 
 test('a file that is gone is told so', async () => {

@@ -16,6 +16,7 @@ import type { Facts, PhaseResult } from './phases.ts';
 
 /** In the order in which the report names them. */
 const REPORTED: readonly ReportedPhase[] = [
+  'page_count',
   'page_sizes',
   'content_streams',
   'fonts',
@@ -68,10 +69,17 @@ export class InspectionReport {
   }
 
   partial(stage: NonNullable<Inspection['stage']>): Inspection {
-    return { ...this.#putTogether(this.#findings()), partial: true, stage };
+    const findings =
+      stage === 'before_deep' ? this.#judge(REPORTED.filter((phase) => phase !== 'images')) : this.#findings();
+    return { ...this.#putTogether(findings), partial: true, stage };
   }
 
   result(): Inspection {
+    return this.#putTogether(this.#judge(REPORTED));
+  }
+
+  /** What both readers have found so far, and which of these phases they have not completed. */
+  #judge(phases: readonly ReportedPhase[]): Finding[] {
     const findings = this.#findings();
     const { pages } = this.#facts();
     const second = this.#second;
@@ -87,12 +95,13 @@ export class InspectionReport {
       const failed = second.pages > 0 ? findings.findIndex(({ code }) => code === 'open_failed') : -1;
       if (failed >= 0) findings.splice(failed, 1);
     }
-    const incomplete = findings.some(isUnreadable) ? [] : REPORTED.filter((phase) => this.#isIncomplete(phase));
+    const incomplete = findings.some(isUnreadable) ? [] : phases.filter((phase) => this.#isIncomplete(phase));
     if (incomplete.length) findings.push({ code: 'inspect_incomplete', level: 'caution', phases: incomplete });
-    return this.#putTogether(findings);
+    return findings;
   }
 
   #isIncomplete(phase: ReportedPhase): boolean {
+    if (phase === 'page_count') return !this.#facts().pages || !this.#second || !('pages' in this.#second);
     return this.#results.get(phase)?.isIncomplete ?? !this.#results.has(phase);
   }
 

@@ -41,9 +41,11 @@ export async function inspectFile(payload: EnginePayload<'intake_inspect'>, send
   if (noPdf) return report.unreadable(noPdf);
 
   const isTooLarge = size > LARGEST_FOR_FIRST;
-  const second = askSecondReader({ input, withSizes: isTooLarge }, until);
+  const second = askSecondReader({ input, withSizes: isTooLarge }, until).then((opinion) =>
+    report.addSecondOpinion(opinion),
+  );
   if (!isTooLarge) await readThrough({ input, until, deepCheckMs: deep_check_s * 1000 }, report, send);
-  report.addSecondOpinion(await second);
+  await second;
   return report.result();
 }
 
@@ -97,7 +99,7 @@ function readInThread(task: ReaderTask, onNews: (news: ReaderNews) => void): Pro
   });
 }
 
-/** Nothing when it does not answer in time, or comes to grief: that says nothing about the file. */
+/** Nothing when it does not answer in time, or comes to grief: then nobody has checked the number of pages. */
 function askSecondReader(task: SecondReaderTask, until: number): Promise<SecondOpinion | undefined> {
   const thread = new Worker(new URL('./secondReader.worker.js', import.meta.url), { workerData: task });
   return new Promise((resolve) => {
@@ -110,7 +112,10 @@ function askSecondReader(task: SecondReaderTask, until: number): Promise<SecondO
     };
     const limit = globalThis.setTimeout(finish, until - steadyTime());
     thread.on('message', finish);
-    thread.on('error', () => finish());
+    thread.on('error', (error) => {
+      console.error(error);
+      finish();
+    });
     thread.on('exit', () => finish());
   });
 }

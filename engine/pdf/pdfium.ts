@@ -4,10 +4,21 @@ import { fileURLToPath } from 'node:url';
 import { init } from '@embedpdf/pdfium';
 import { compileLibrary, startLibrary } from './compileLibrary.ts';
 
+declare global {
+  /** An option that its types leave out. */
+  interface EmscriptenModule {
+    thisProgram: string;
+  }
+}
+
 /** Beside this program, once that is built. */
 const shipped = fileURLToPath(new URL('./pdfium.wasm', import.meta.url));
 const wasm = existsSync(shipped) ? shipped : createRequire(import.meta.url).resolve('@embedpdf/pdfium/pdfium.wasm');
-const library = await init({ instantiateWasm: (imports, done) => startLibrary(compileLibrary(wasm), imports, done) });
+const library = await init({
+  // Else it takes the path of this program, and breaks off at a letter that is Korean or Japanese.
+  thisProgram: 'moxtrel_tool',
+  instantiateWasm: (imports, done) => startLibrary(compileLibrary(wasm), imports, done),
+});
 library.PDFiumExt_Init();
 
 /** The library keeps file sizes in 32 bits. */

@@ -124,7 +124,10 @@ export type InspectPhase =
   | 'deep_check';
 
 /** Those of which the report can tell that they are not complete. */
-export type ReportedPhase = Exclude<InspectPhase, 'open' | 'pages' | 'deep_check'>;
+export type ReportedPhase =
+  | Exclude<InspectPhase, 'open' | 'pages' | 'deep_check'>
+  /** Whether both readers find as many pages. */
+  | 'page_count';
 
 /** One row for each code: its level or levels, and its own fields. */
 interface Findings {

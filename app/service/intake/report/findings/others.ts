@@ -62,6 +62,7 @@ const PHASES: Readonly<Record<ReportedPhase, string>> = {
   fonts: '폰트 확인',
   font_types: '폰트 형식 확인',
   page_sizes: '판형 확인',
+  page_count: '페이지 수 대조',
   page_refs: '페이지 참조 확인',
   type3_shared: 'Type3 공유 확인',
   printer_marks: '재단선 레이어 확인',
