@@ -124,23 +124,35 @@ test('pictures become stickers: one closed line around all pieces, as far from t
   expect(opacityAt(250, 150)).toBeLessThan(5);
 });
 
-test(
-  'where the library of the model can’t be loaded, as on many a new Windows, the background goes',
-  whenBusy,
-  async () => {
-    addJob('disc', 'jpg', await draw('<circle cx="250" cy="150" r="100" fill="#804020"/>', ground).jpeg().toBuffer());
-    const load = `const load = process.dlopen; process.dlopen = (module, file, ...flags) => {
-    if (file.includes('onnxruntime')) throw new Error('The specified module could not be found.');
-    load.call(process, module, file, ...flags);
-  }`;
-    const rules = { skip_rembg_alpha_percent: 10, color_gate_thresh: 20, color_gate_high: 128 };
-    const messages = await run(
-      { type: 'remove_background_image_bulk', hotfolder: work, jobs: [{ job_id: 'disc' }], ...rules },
-      { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(load)}` },
-    );
-    expect(messages).toEqual([{ job_id: 'disc', ok: true }]);
-    const opacityAt = await opacityOf('disc');
+test.each([
+  [
+    'can’t be loaded, as on many a new Windows',
+    "throw new Error('The specified module could not be found.')",
+    ['disc'],
+  ],
+  ['crashes, as with an older C++ runtime', "process.kill(process.pid, 'SIGKILL')", ['first disc', 'next disc']],
+])('where the library of the model %s, the background goes', whenBusy, async (_, failure, ids) => {
+  const disc = await draw('<circle cx="250" cy="150" r="100" fill="#804020"/>', ground).jpeg().toBuffer();
+  for (const id of ids) addJob(id, 'jpg', disc);
+  const failures = join(mkdtempSync(join(work, 'failures-')), 'log');
+  const load = `import { appendFileSync } from 'node:fs';
+    const load = process.dlopen;
+    process.dlopen = (module, file, ...flags) => {
+      if (!file.includes('onnxruntime')) return load.call(process, module, file, ...flags);
+      appendFileSync(${JSON.stringify(failures)}, '!');
+      ${failure};
+    }`;
+  const jobs = ids.map((job_id) => ({ job_id }));
+  const rules = { skip_rembg_alpha_percent: 10, color_gate_thresh: 20, color_gate_high: 128 };
+  const messages = await run(
+    { type: 'remove_background_image_bulk', hotfolder: work, jobs, ...rules },
+    { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(load)}` },
+  );
+  expect(messages).toEqual(jobs.map((job) => ({ ...job, ok: true })));
+  expect(readFileSync(failures, 'utf8')).toBe('!');
+  for (const id of ids) {
+    const opacityAt = await opacityOf(id);
     expect(opacityAt(250, 150)).toBeGreaterThan(250);
     expect(opacityAt(50, 50)).toBeLessThan(5);
-  },
-);
+  }
+});

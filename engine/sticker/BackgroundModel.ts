@@ -22,8 +22,8 @@ export class BackgroundModel {
   }
 
   /** Pictures that are transparent already do without it. */
-  static async load(): Promise<BackgroundModel> {
-    const { InferenceSession, Tensor } = await loadLibrary();
+  static async load({ isSlow }: { isSlow: boolean }): Promise<BackgroundModel> {
+    const { InferenceSession, Tensor } = await (isSlow ? loadSlowLibrary() : loadLibrary());
     const file = fileURLToPath(new URL('./background.onnx', import.meta.url));
     return new BackgroundModel(
       await InferenceSession.create(file, {
@@ -57,14 +57,19 @@ export class BackgroundModel {
 
 type Library = Pick<typeof import('onnxruntime-node'), 'InferenceSession' | 'Tensor'>;
 
-/** Not every Windows has what the library needs: there its WebAssembly form does the same in four times the time. */
+/** Not every Windows has what the library needs. */
 async function loadLibrary(): Promise<Library> {
   try {
     return await import('onnxruntime-node');
   } catch (error) {
     console.error(messageOf(error));
-    const library = await import('onnxruntime-web');
-    library.env.wasm.numThreads = THREADS;
-    return library;
+    return loadSlowLibrary();
   }
+}
+
+/** Its WebAssembly form does the same in four times the time. */
+async function loadSlowLibrary(): Promise<Library> {
+  const library = await import('onnxruntime-web');
+  library.env.wasm.numThreads = THREADS;
+  return library;
 }

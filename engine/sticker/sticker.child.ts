@@ -9,6 +9,8 @@ export type StickerPayload = EnginePayload<
 export interface StickerTask {
   payload: StickerPayload;
   jobId: string;
+  /** The fast form of the model's library has crashed. */
+  hasSlowModel: boolean;
 }
 export type StickerAnswer = { message: EngineMessage } | { isDone: true };
 
@@ -17,9 +19,9 @@ const answer = (what: StickerAnswer) => void process.send?.(what);
 let model: Promise<BackgroundModel> | undefined;
 
 process.on('disconnect', endAtOnce);
-process.on('message', async ({ payload, jobId }: StickerTask) => {
+process.on('message', async ({ payload, jobId, hasSlowModel }: StickerTask) => {
   await makeJob(payload, jobId, {
-    loadModel: () => (model ??= BackgroundModel.load()),
+    loadModel: () => (model ??= BackgroundModel.load({ isSlow: hasSlowModel })),
     send: (message) => answer({ message: { job_id: jobId, ...message } }),
   });
   answer({ isDone: true });
