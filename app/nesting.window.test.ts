@@ -203,7 +203,8 @@ it('keeps a sheet in the list when it could not be deleted', async () => {
   await vi.waitFor(async () => expect(await run('document.querySelector(".sheet-card")')).toBe(null), soon);
 });
 
-it('draws the list pictures of parts that have just got their cut line, and goes on after a broken one', async () => {
+it('draws the list pictures of parts that have just got their cut line, also while nobody sees the window', async () => {
+  await application.minimize();
   const targetPngPath = inUserData('thumbs');
   const draw = (job_id: string, pdfPath: string) =>
     `qk.notify('PDF.GENERATE_PDF_THUMB', ${JSON.stringify({ job_id, pdfPath, targetPngPath, productType: 'sticker' })})`;
@@ -219,6 +220,7 @@ it('draws the list pictures of parts that have just got their cut line, and goes
   expect(await run(heard)).toEqual(['part1', 'part2', 'part3', 'part4', 'part5']);
   expect(filesBelow(targetPngPath)).toHaveLength(5);
   expect(readFileSync(join(targetPngPath, 'part1.png')).readUInt32BE(16)).toBe(200);
+  await application.minimize(false);
 });
 
 it('takes a finished sheet by its own product, and shows one without cut ink whoever wants to see none', async () => {

@@ -135,6 +135,16 @@ export class TestApplication {
     return middle as [number, number];
   }
 
+  /** Nobody sees a minimised window: its page gets no frames, and its timers run late. */
+  async minimize(isMinimized = true): Promise<void> {
+    await this.#withPage(async (send) => {
+      const { windowId } = (await send('Browser.getWindowForTarget', {})) as unknown as { windowId: number };
+      const windowState = isMinimized ? 'minimized' : 'normal';
+      await send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    }, 'isolated-app:');
+    while ((await this.run('document.hidden')) !== isMinimized) await pause(20);
+  }
+
   /** Loads the window's page anew; until the new one is there, scripts would still reach the old. */
   async reload(): Promise<void> {
     await this.run('window.isLeaving = true; void setTimeout(() => location.reload())');

@@ -9,8 +9,10 @@ export function showToast(message: string, kind: 'success' | 'error' = 'success'
   return inPlaceOfShown(placeForSome(ms, message, kind));
 }
 
-/** The same, for what the application did by itself: neither does it take a place, nor can it lose its own. */
+/** The same, for what the application did by itself: it takes the place of the same news alone. */
 export function showNews(message: string, ms: number): void {
+  const isTold = ({ textContent }: Element) => textContent === message;
+  [...toastColumn().children].find(isTold)?.remove();
   placeForSome(ms, message, 'error');
 }
 
@@ -26,7 +28,7 @@ export function showLastingToast(message: string): void {
 export function showNotice(message: string, ms = 3500): void {
   const notice = build(html`<div class="notice" role="status">${message}</div>`);
   document.body.append(notice);
-  setTimeout(() => notice.remove(), ms);
+  onceSeenFor(ms, () => notice.remove());
 }
 
 function inPlaceOfShown(toast: HTMLElement): HTMLElement {
@@ -37,11 +39,17 @@ function inPlaceOfShown(toast: HTMLElement): HTMLElement {
 
 function placeForSome(ms: number, message: string, kind: 'success' | 'error'): HTMLElement {
   const toast = place(html`<div class="toast ${kind === 'error' && 'error'}" role="status">${message}</div>`);
-  setTimeout(() => {
+  onceSeenFor(ms, () => {
     toast.style.opacity = '0';
     setTimeout(() => toast.remove(), FADE_MS);
-  }, ms);
+  });
   return toast;
+}
+
+/** In a window that is minimised or covered nobody reads: the time begins when it comes into sight. */
+function onceSeenFor(ms: number, end: () => void): void {
+  if (document.hidden) document.addEventListener('visibilitychange', () => onceSeenFor(ms, end), { once: true });
+  else setTimeout(end, ms);
 }
 
 function place(markup: Markup): HTMLElement {

@@ -21,15 +21,21 @@ it('opens no earlier output once more: that would close the one on the stage', a
   expect(load.mock.calls).toEqual([['output.pdf', '2']]);
 });
 
-it('closes a PDF that is never drawn to its end, and leaves it alone from then on', async () => {
+it.each([
+  { name: 'closes a PDF that is never drawn to its end, and leaves it alone from then on', seconds: 30 },
+  { name: 'gives it more time while nobody sees the window', hidden: true, seconds: 300 },
+])('$name', async ({ hidden = false, seconds }) => {
   vi.useFakeTimers();
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden }));
   const pdf = { destroy: vi.fn(async () => undefined) } as unknown as PDFDocumentProxy;
   const load = vi.spyOn(pdfCache, 'load').mockClear().mockResolvedValue(pdf);
   const drawing = { promise: new Promise<void>(() => {}), cancel: vi.fn() };
   const endless = (page: number) => motif('1', () => drawInTime(pdf, drawing).then(() => canvas), page);
   const pictures = new OutputPictures();
   const picture = pictures.take(endless(1));
-  await vi.advanceTimersByTimeAsync(30_000);
+  await vi.advanceTimersByTimeAsync(seconds * 1000 - 1);
+  expect(drawing.cancel).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
   expect([await picture, await pictures.take(endless(2))]).toEqual([null, null]);
   expect([drawing.cancel, pdf.destroy, load].map((each) => vi.mocked(each).mock.calls.length)).toEqual([1, 1, 1]);
   expect(pictures.isEndless(endless(1).output)).toBe(true);
