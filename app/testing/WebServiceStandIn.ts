@@ -36,6 +36,8 @@ export class WebServiceStandIn extends SocketStandIn {
   /** Every order and every customer's file that was added; what has been reported as fetched is not listed again. */
   readonly orders: Body[] = [];
   readonly intakeFiles: Body[] = [];
+  /** Orders that were reported as received stay in the list. */
+  keepsNamingOrders = false;
   /** Whether the manager page lists the files that were put in on the computer, so that the window need not. */
   managerShowsDirect = true;
 
@@ -226,7 +228,7 @@ export class WebServiceStandIn extends SocketStandIn {
       case 'connect':
         return { success: true, public_ip: '203.0.113.7' };
       case 'check_download':
-        return { orders: this.orders.filter((order) => !this.isFetched(order)) };
+        return { orders: this.orders.filter((order) => this.keepsNamingOrders || !this.isFetched(order)) };
       case 'received':
         this.#fetched.add(body['orderCode']);
         return { ok: true };

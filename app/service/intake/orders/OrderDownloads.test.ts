@@ -185,6 +185,51 @@ test('a list that was made before the web service knew of an order does not brin
   expect(pdfs(folders.keyring)).toEqual(['a.pdf']);
 });
 
+test('an order that the web service names for ever comes once a run, and once more for each time it is pushed again', async () => {
+  web.keepsNamingOrders = true;
+  const failures = (count: number) => Array(count).fill('unavailable' as const);
+  const serve = (...faults: 'unavailable'[]) => web.serveFile('a.pdf', Buffer.from('a'), ...faults);
+  const order = { ...web.addOrder(serve()), qk_id: 'shop' };
+  for (const _ of [1, 2, 3]) web.answerNext('received', 503);
+  await (await startShop()).fetchMissed();
+  const downloads = await startShop();
+  const comesTo = async (count: number) => {
+    for (const _ of [1, 2]) {
+      downloads.expectMissed();
+      await downloads.fetchMissed();
+    }
+    expect(pdfs(folders.keyring)).toHaveLength(count);
+  };
+  await comesTo(1); // The web service has heard of it in this run only.
+  expect(received()).toHaveLength(4);
+
+  await downloads.receive(order);
+  await comesTo(2);
+  serve(...failures(3));
+  await downloads.receive(order);
+  expect(pdfs(folders.keyring)).toHaveLength(2);
+  await comesTo(3);
+
+  const settings = serviceRegistry.get('settings')!;
+  await settings.saveSettings('nesting_options', { autoDownloadPdf: false });
+  await downloads.receive(order);
+  await comesTo(3);
+  await switchOn('nesting_options');
+  await comesTo(4);
+});
+
+test('an order that is wanted again is not taken for the copy of which the web service hears late', async () => {
+  const order = { ...web.addOrder(web.serveFile('a.pdf', Buffer.from('a'))), qk_id: 'shop' };
+  for (const _ of [1, 2, 3]) web.answerNext('received', 503);
+  await (await startShop()).receive(order);
+  web.serveFile('a.pdf', Buffer.from('a'), 'unavailable', 'unavailable', 'unavailable');
+  await (await startShop()).receive(order);
+  expect(pdfs(folders.keyring)).toHaveLength(1);
+  await (await startShop()).fetchMissed();
+  expect(pdfs(folders.keyring)).toHaveLength(2);
+  expect(web.isFetched(order)).toBe(true);
+});
+
 test('an order whose line hangs holds up no others', async () => {
   const hanging = web.addOrder(web.serveFile('0.pdf', Buffer.from('a'), 'stalled'));
   for (const name of ['1.pdf', '2.pdf', '3.pdf', '4.pdf']) web.addOrder(web.serveFile(name, Buffer.from('a')));

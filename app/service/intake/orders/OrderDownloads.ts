@@ -29,7 +29,7 @@ const MOST_AT_ONCE = 3;
 export class OrderDownloads {
   readonly #receipts: OrderReceipts;
   readonly #files = new KeyedQueue();
-  /** When each order of this run was delivered. */
+  /** The orders that are here, and since when in this run. However long the web service names them, no list brings them. */
   readonly #deliveredAt = new Map<string, number>();
   readonly #slots = new TaskPool(MOST_AT_ONCE);
   /** Orders may have been announced that we haven't heard of, have failed, or wait for other settings. */
@@ -45,15 +45,18 @@ export class OrderDownloads {
 
   /** Finds out which orders the last run has delivered without the web service knowing. To be called first. */
   async start(): Promise<void> {
-    await this.#receipts.start().catch((error) => {
+    try {
+      for (const key of await this.#receipts.start()) this.#deliveredAt.set(key, performance.now());
+    } catch (error) {
       this.core.logger.warn('[R2Service] 주문 수신 확인 기록 읽기 실패:', messageOf(error));
-    });
+    }
   }
 
   /** Done when the download has ended. It never fails. */
   async receive(message: PeerMessage): Promise<void> {
     try {
       const order = announcedOrder(message, performance.now());
+      await this.#wantAgain(order);
       const folder = await this.#hotFolderFor(order, this.core.logger);
       if (folder && order.signedUrl) await this.#download(order, folder);
     } catch (error) {
@@ -92,7 +95,7 @@ export class OrderDownloads {
   async #fetchNews(): Promise<number> {
     const askedAt = performance.now();
     const listed = (await this.#list()).map((item) => announcedOrder(item, askedAt));
-    const orders = listed.filter(({ key }) => !this.#receipts.isOutdatedIn(askedAt, key));
+    const orders = listed.filter(({ key }) => !this.#deliveredAt.has(key));
     const noteFailure = (error: unknown) => {
       this.#isListDue = true;
       this.core.logger.error('[R2Service] check_download item failed:', messageOf(error));
@@ -168,11 +171,25 @@ export class OrderDownloads {
     return '';
   }
 
+  /** An order that is pushed when it is here already has to come once more. If that fails, the list may bring it. */
+  #wantAgain(order: AnnouncedOrder): Promise<void> {
+    const { key } = order;
+    return this.#files.run(key, async () => {
+      if (!this.#deliveredAt.has(key) || this.#hasComeSince(order)) return;
+      this.#deliveredAt.delete(key);
+      await this.#receipts.forget(key); // What it says of the first time would count for the second.
+    });
+  }
+
+  /** Pushed and listed at once, or pushed twice in a moment, it is one order. */
+  #hasComeSince({ key, heardAt }: AnnouncedOrder): boolean {
+    return (this.#deliveredAt.get(key) ?? Number.NEGATIVE_INFINITY) > heardAt;
+  }
+
   async #download(order: AnnouncedOrder, folder: string): Promise<void> {
-    const { key, heardAt } = order;
+    const { key } = order;
     const isDelivered = await this.#files.run(key, async () => {
-      // Pushed and listed at once, it is one order. Pushed again later, somebody wants it again.
-      if ((this.#deliveredAt.get(key) ?? Number.NEGATIVE_INFINITY) > heardAt) return false;
+      if (this.#hasComeSince(order)) return false;
       await this.#deliver(order, folder);
       this.#deliveredAt.set(key, performance.now());
       return true;

@@ -28,13 +28,11 @@ export class OrderReceipts {
   readonly #reports = new KeyedQueue();
   readonly #receipts = new Map<string, Receipt>();
   readonly #delivered = new Set<string>();
-  /** When the web service took each report of this run. */
-  readonly #toldAt = new Map<string, number>();
 
   constructor(private readonly logger: ServiceConsole) {}
 
-  /** Finds what an earlier run of the application has left. */
-  async start(): Promise<void> {
+  /** Finds what an earlier run of the application has left, and answers the orders that it has delivered. */
+  async start(): Promise<string[]> {
     const left = (await readRecord(this.#path, isReceipts)) ?? {};
     for (const [key, receipt] of Object.entries(left)) {
       if (await fileExists(receipt.file)) {
@@ -45,11 +43,7 @@ export class OrderReceipts {
       this.#delivered.add(key);
     }
     if (Object.keys(left).length > this.#receipts.size) await this.#save();
-  }
-
-  /** Whether the order is there, though a list that was asked for at this time (`performance.now()`) names it. */
-  isOutdatedIn(askedAt: number, key: string): boolean {
-    return this.#delivered.has(key) || (this.#toldAt.get(key) ?? Number.NEGATIVE_INFINITY) > askedAt;
+    return [...this.#delivered];
   }
 
   /** To be called right before the file gets its place: the application may end right after. */
@@ -58,15 +52,16 @@ export class OrderReceipts {
     await this.#save();
   }
 
-  /** The file didn't get its place, or the web service knows that it has. */
+  /** The file didn't get its place, the web service knows that it has, or the order has to come once more. */
   async forget(key: string): Promise<void> {
     this.#receipts.delete(key);
     this.#delivered.delete(key);
     await this.#save();
   }
 
-  /** For an order that is there. One without a receipt can't be reported: it is known here alone. */
+  /** For an order that is there. One without a code has no receipt, and can't be reported. */
   async report(key: string): Promise<void> {
+    if (!this.#receipts.has(key)) return;
     this.#delivered.add(key);
     await this.#send(key);
   }
@@ -82,8 +77,7 @@ export class OrderReceipts {
       const { qk_id, orderCode } = receipt;
       const record = { qk_id, orderCode };
       if (!(await reportToWeb(config.bridgeReceivedUrl, record, 'received', { orderCode }, this.logger))) return;
-      this.#toldAt.set(key, performance.now());
-      await this.forget(key);
+      if (this.#receipts.get(key) === receipt) await this.forget(key); // Else the order has come once more meanwhile.
     });
   }
 
