@@ -8,12 +8,20 @@ export type TroubleSpot =
   | 'direct_intake'
   | 'impose_presets'
   | 'impose_auto'
-  | 'jobs'
-  | 'sheets'
+  | DatabaseSpot
+  | `${DatabaseSpot}-replaced`
   | 'engine'
   | 'output';
 
 type HotFolderSpot = 'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet';
+
+export type DatabaseSpot = 'jobs' | 'sheets';
+
+/**
+ * What has happened, and is found by nobody again. Whoever finds it has it kept (`KeepUntilRead`), at a spot where no
+ * other kind takes its place.
+ */
+export const FOUND_ONCE: readonly TroubleKind[] = ['databaseReplaced', 'directInterrupted', 'filesAside'];
 
 export type TroubleKind =
   /** The hot folder does not exist, or its drive is away. */
@@ -46,4 +54,6 @@ export interface Trouble {
   folder?: string;
   /** By name. */
   files?: readonly string[];
+  /** What it tells of, by keys: found once more after the application was killed, it counts once. */
+  about?: readonly string[];
 }

@@ -37,6 +37,7 @@ function newDatabase() {
     const { trouble } = data as { trouble?: { kind: string } };
     heard.push(event === 'TroubleChanged' ? (trouble?.kind ?? 'none') : event);
   });
+  bus.addObserver('KeepUntilRead', null, ({ trouble }) => void heard.push(trouble.kind));
   return new ServiceDatabase(new Service({ serviceMediator: bus, logger: silent }), 'jobs', {
     fileName: 'parts.db',
     createSchema,
@@ -80,7 +81,7 @@ test('no row of a damaged one is lost because the disk has no room for its succe
   expect(() => database.open()).toThrow('full');
   refused = null;
   vi.advanceTimersByTime(30_000);
-  expect(heard).toEqual(['databaseClosed', 'databaseReplaced', 'DatabaseOpened']);
+  expect(heard).toEqual(['databaseClosed', 'databaseReplaced', 'none', 'DatabaseOpened']);
   expect(database.statements.names.all()).toEqual(expect.arrayContaining(['part 1000', 'part 2999']));
   database.close();
 });

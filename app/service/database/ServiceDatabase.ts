@@ -1,6 +1,6 @@
 import type { Database } from '../../node/Database.ts';
 import { messageOf } from '../../shared/errors.ts';
-import type { Trouble, TroubleSpot } from '../../shared/troubles.ts';
+import type { DatabaseSpot, Trouble } from '../../shared/troubles.ts';
 import type { Service } from '../base/Service.ts';
 import { type DatabaseFile, openDatabase } from './openDatabase.ts';
 
@@ -17,15 +17,14 @@ export class ServiceDatabase<Statements> {
   constructor(
     private readonly service: Service,
     /** Where the window tells that something is wrong with it. */
-    private readonly spot: TroubleSpot,
+    private readonly spot: DatabaseSpot,
     private readonly file: DatabaseFile<Statements>,
   ) {}
 
   open(): void {
     if (this.#open) return;
     try {
-      const trouble = this.#openFile();
-      if (trouble) this.#tell(trouble);
+      this.#openFile();
     } catch (error) {
       this.service.logger.error(`[Database] ${this.file.fileName} could not be opened: ${messageOf(error)}`);
       this.#tell({ kind: 'databaseClosed' });
@@ -54,24 +53,25 @@ export class ServiceDatabase<Statements> {
     return this.#open;
   }
 
-  /** Answers what the user has to know of it. */
-  #openFile(patience?: { patienceMs: number }): Trouble | null {
+  #openFile(patience?: { patienceMs: number }): void {
     const { rescued, ...open } = openDatabase(this.file, patience);
     this.#open = open;
-    if (rescued === null) return null;
+    if (rescued === null) return;
     const { fileName } = this.file;
     const what = `was damaged and is set aside; ${rescued} of its rows are in the new one`;
     this.service.logger.error(`[Database] ${fileName} ${what}`);
-    return { kind: 'databaseReplaced' };
+    const found = { spot: `${this.spot}-replaced`, trouble: { kind: 'databaseReplaced' } } as const;
+    void this.service.mediator.request('KeepUntilRead', found);
   }
 
   #tryLater(): void {
     this.#retry = setTimeout(() => {
       try {
-        this.#tell(this.#openFile({ patienceMs: 0 })); // The application is at work: nothing may hold it up.
+        this.#openFile({ patienceMs: 0 }); // The application is at work: nothing may hold it up.
       } catch {
         return this.#tryLater();
       }
+      this.#tell(null);
       this.service.mediator.notification('DatabaseOpened', { spot: this.spot });
     }, RETRY_MS).unref();
   }

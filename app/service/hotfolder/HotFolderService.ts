@@ -9,7 +9,7 @@ import { IncomingParts } from './IncomingParts.ts';
 import { IncomingSheets } from './IncomingSheets.ts';
 import { amendTicket, jobFiles } from './jobFolders.ts';
 import { ThumbnailQueue } from './ThumbnailQueue.ts';
-import { type WatchedSetting, watchedSettings, watcherKinds } from './watcherKinds.ts';
+import { type WatchedSetting, watcherKinds } from './watcherKinds.ts';
 
 /**
  * Watches the folders into which the print shop drops its files. Each file becomes a job with a thumbnail, and the
@@ -17,7 +17,7 @@ import { type WatchedSetting, watchedSettings, watcherKinds } from './watcherKin
  */
 export class HotFolderService
   extends Service
-  implements Responds<'CheckMissingThumbs' | 'DatabaseOpened' | 'QuantityTyped' | 'TroubleChanged'>
+  implements Responds<'CheckMissingThumbs' | 'DatabaseOpened' | 'QuantityTyped'>
 {
   readonly #thumbnails = new ThumbnailQueue(this);
   readonly #keyrings = new IncomingParts('keyring', 'hotfolder', this, this.#thumbnails);
@@ -84,12 +84,6 @@ export class HotFolderService
   /** Parts that came in meanwhile are not in it yet. */
   respondToDatabaseOpened(): Promise<void> {
     return this.finishEarlierParts();
-  }
-
-  respondToTroubleChanged({ spot, trouble }: Payload<'TroubleChanged'>): void {
-    for (const setting of watchedSettings) {
-      if (spot === `${setting}-aside`) this.#watchers[setting].knowFilesAside(trouble?.files ?? []);
-    }
   }
 
   /** It stays with the part until that is printed or deleted: the window forgets it when it closes. */

@@ -45,7 +45,6 @@ export class HotFolderWatcher {
   #pauseMs = FIRST_PAUSE_MS;
   #nextStart: NodeJS.Timeout | undefined;
   #trouble: Trouble | null = null;
-  #filesAside: string[] = [];
   #window: HostWindow | null = null;
   readonly #burst = new Burst();
   readonly #counts = { received: 0, processed: 0, errors: 0 };
@@ -206,15 +205,9 @@ export class HotFolderWatcher {
   /** The window names such files until its user has read of them: nobody would look for them where they are now. */
   #onUselessFile(file: string): void {
     this.#log('warn', `A file of another type was put aside: ${file}`);
-    this.#filesAside.push(file);
     const folder = join(workFolderPath(this.kind.workFolder), 'bins');
-    const trouble: Trouble = { kind: 'filesAside', folder, files: this.#filesAside };
-    this.service.mediator.notification('TroubleChanged', { spot: `${this.kind.setting}-aside`, trouble });
-  }
-
-  /** None: the user has read of them. At the start there may be some of earlier runs. */
-  knowFilesAside(files: readonly string[]): void {
-    if (files.length === 0 || this.#filesAside.length === 0) this.#filesAside = [...files];
+    const trouble = { kind: 'filesAside', folder, files: [file] } as const;
+    void this.service.mediator.request('KeepUntilRead', { spot: `${this.kind.setting}-aside`, trouble });
   }
 
   #onLostFile(file: string): void {

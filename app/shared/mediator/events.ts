@@ -3,7 +3,7 @@
  * types from here: an event without a row can be neither raised nor answered, and a wrong payload does not compile.
  */
 import type { EventKey, NamesByKey } from './eventNames.ts';
-import type { ApplicationWideEvents, SettingsRequests } from './events/application.ts';
+import type { ApplicationWideEvents, SettingsRequests, TroubleRequests } from './events/application.ts';
 import type { DatabaseEvents, DatabaseRequests } from './events/databases.ts';
 import type { ImposeEvents } from './events/impose.ts';
 import type { IntakeEvents } from './events/intake.ts';
@@ -35,7 +35,13 @@ export interface ApplicationEvents
     LinkEvents {}
 
 /** Events that are asked: the first observer answers. */
-export interface Requests extends SettingsRequests, PartRequests, NestingRequests, DatabaseRequests, LinkRequests {}
+export interface Requests
+  extends SettingsRequests,
+    TroubleRequests,
+    PartRequests,
+    NestingRequests,
+    DatabaseRequests,
+    LinkRequests {}
 
 export type NotificationName = keyof Notifications;
 export type ApplicationEvent = keyof ApplicationEvents;

@@ -47,7 +47,7 @@ async function startApplication() {
   const usage: PeerMessage[] = [];
   stage.bus.addObserver('SocketClientToServer', null, (message) => void usage.push(message));
   const troubles: unknown[] = [];
-  stage.bus.addObserver('TroubleChanged', null, (trouble) => void troubles.push(trouble));
+  stage.bus.addObserver('KeepUntilRead', null, (trouble) => void troubles.push(trouble));
   const originals = new Originals(core, openRetention(core));
   const direct = new DirectIntake(core, {
     originalsPolicy: (base) => originals.policy(base),
@@ -205,7 +205,10 @@ test('what an application that was killed has not copied shows as interrupted', 
   const { batches, usage, core, troubles } = await startApplication();
   expect(readdirSync(folder!)).toEqual([]);
   expect(troubles).toEqual([
-    { spot: 'direct_intake', trouble: { kind: 'directInterrupted', files: ['a.pdf', 'b.pdf'] } },
+    {
+      spot: 'direct_intake',
+      trouble: { kind: 'directInterrupted', files: ['a.pdf', 'b.pdf'], about: [`direct_${id}`] },
+    },
   ]);
   expect(usage).toMatchObject([{ detail: { files: 2, interrupted: 2 } }]);
   expect(await batches.list()).toMatchObject([{ id, status: 'interrupted' }]);

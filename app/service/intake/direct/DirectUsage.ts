@@ -18,14 +18,18 @@ export class DirectUsage {
 
   /** At the start: what the last run left undone stays undone, so its batches are over, and the user hears of it. */
   async reportEnded(): Promise<void> {
-    const undone: string[] = [];
     for (const batch of await this.batches.recent()) {
-      if (batch.direct && !batch.direct.logged) undone.push(...interruptedFiles(this.batches.entriesOf(batch)));
+      if (batch.direct && !batch.direct.logged) await this.#tellOfInterrupted(batch);
       await this.#reportIfDone(batch, true);
     }
-    if (undone.length === 0) return;
-    const trouble = { kind: 'directInterrupted', files: undone } as const;
-    this.core.mediator.notification('TroubleChanged', { spot: 'direct_intake', trouble });
+  }
+
+  /** Before the batch counts as reported: no later start looks at it again. */
+  async #tellOfInterrupted(batch: DirectBatchRecord): Promise<void> {
+    const files = interruptedFiles(this.batches.entriesOf(batch));
+    if (files.length === 0) return;
+    const trouble = { kind: 'directInterrupted', files, about: [batch.key] } as const;
+    await this.core.mediator.request('KeepUntilRead', { spot: 'direct_intake', trouble });
   }
 
   /** One timer a batch: what changes until it ends is seen too. */

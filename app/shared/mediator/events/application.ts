@@ -22,6 +22,14 @@ export interface ApplicationWideEvents {
   UpdateError: { error: string };
 }
 
+export interface TroubleRequests {
+  /**
+   * Something has happened that nobody finds again: it is told until the user has read it, with what he has not read of the
+   * same kind. Answered when it is on disk.
+   */
+  KeepUntilRead: (found: { spot: TroubleSpot; trouble: Trouble }) => void;
+}
+
 export interface SettingsRequests {
   GetHotFolder: () => HotFolderSetting | null;
   GetStickerHotFolder: () => HotFolderSetting | null;

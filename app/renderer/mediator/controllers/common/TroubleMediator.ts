@@ -1,7 +1,7 @@
 import type { WatcherArea } from '../../../../shared/channels/index.ts';
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { LIGHTEST_MODEL } from '../../../../shared/sticker/backgroundModels.ts';
-import type { Trouble, TroubleKind, TroubleSpot } from '../../../../shared/troubles.ts';
+import { FOUND_ONCE, type Trouble, type TroubleKind, type TroubleSpot } from '../../../../shared/troubles.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { elementIfThere } from '../../../widgets/element.ts';
 import { firstNames } from '../../../widgets/firstNames.ts';
@@ -11,13 +11,7 @@ import { showToast } from '../../../widgets/toast.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 
 /** Nothing will change about these: they go when the user has read them. */
-const TO_BE_READ: readonly TroubleKind[] = [
-  'databaseReplaced',
-  'directInterrupted',
-  'engineSlow',
-  'filesAside',
-  'presetsRenewed',
-];
+const TO_BE_READ: readonly TroubleKind[] = [...FOUND_ONCE, 'engineSlow', 'presetsRenewed'];
 const NAMED_FILES = 5;
 
 const WATCHERS: readonly WatcherArea[] = ['hotfolder', 'hotfolder:sticker', 'hotfolder:sheet'];

@@ -39,7 +39,7 @@ export const freeformNesting: Screen = {
     sub: 'hotfolderGuide.subFreeform',
     open: ({ settingsMediator }) => settingsMediator.open(),
   },
-  dependsOn: ['hotfolder', 'hotfolder-aside', 'jobs', 'engine', 'output'],
+  dependsOn: ['hotfolder', 'hotfolder-aside', 'jobs', 'jobs-replaced', 'engine', 'output'],
   partList: ({ thumbnailMediator }) => thumbnailMediator,
   buttons: ['startNesting', 'illuStatus', 'settingsBtn'],
 };

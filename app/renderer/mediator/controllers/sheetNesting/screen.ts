@@ -39,6 +39,6 @@ export const sheetNesting: Screen = {
     sub: 'hotfolderGuide.subSheet',
     open: ({ sheetNestSettingsMediator }) => sheetNestSettingsMediator.open(),
   },
-  dependsOn: ['hotfolder-sheet', 'hotfolder-sheet-aside', 'sheets', 'engine', 'output'],
+  dependsOn: ['hotfolder-sheet', 'hotfolder-sheet-aside', 'sheets', 'sheets-replaced', 'engine', 'output'],
   buttons: ['illuStatus', 'settingsBtn'],
 };

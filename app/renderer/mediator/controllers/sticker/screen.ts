@@ -13,7 +13,14 @@ declare module '../../Controllers.ts' {
   }
 }
 
-const DEPENDS_ON = ['hotfolder-sticker', 'hotfolder-sticker-aside', 'jobs', 'engine', 'output'] as const;
+const DEPENDS_ON = [
+  'hotfolder-sticker',
+  'hotfolder-sticker-aside',
+  'jobs',
+  'jobs-replaced',
+  'engine',
+  'output',
+] as const;
 
 /** Both screens show the parts of one hot folder. */
 const pageOf = (tab: StickerTab): DrawnPage => ({
