@@ -5,6 +5,7 @@
 export type TroubleSpot =
   | HotFolderSpot
   | `${HotFolderSpot}-aside`
+  | `${HotFolderSpot}-unsaved`
   | 'direct_intake'
   | 'impose_presets'
   | 'impose_auto'
@@ -17,11 +18,18 @@ type HotFolderSpot = 'hotfolder' | 'hotfolder-sticker' | 'hotfolder-sheet';
 
 export type DatabaseSpot = 'jobs' | 'sheets';
 
-/**
- * What has happened, and is found by nobody again. Whoever finds it has it kept (`KeepUntilRead`), at a spot where no
- * other kind takes its place.
- */
-export const FOUND_ONCE: readonly TroubleKind[] = ['databaseReplaced', 'directInterrupted', 'filesAside'];
+/** Where something can be wrong with a list of parts and with the sheets that are made of them. */
+export function spotsOfParts(hotFolder: HotFolderSpot, database: DatabaseSpot): TroubleSpot[] {
+  return [
+    hotFolder,
+    `${hotFolder}-aside`,
+    `${hotFolder}-unsaved`,
+    database,
+    `${database}-replaced`,
+    'engine',
+    'output',
+  ];
+}
 
 export type TroubleKind =
   /** The hot folder does not exist, or its drive is away. */
@@ -46,8 +54,21 @@ export type TroubleKind =
   | 'databaseClosed'
   /** Accepted sheets wait: a share that is gone can take long to say so. */
   | 'outputSilent'
+  /** They were accepted before the application ended, and could not be saved afterwards either. */
+  | 'sheetsUnsaved'
   /** Every command of the engine needs a process of its own. */
   | 'engineSlow';
+
+/**
+ * What has happened, and is found by nobody again. Whoever finds it has it kept (`KeepUntilRead`), at a spot where no
+ * other kind takes its place.
+ */
+export const FOUND_ONCE: readonly TroubleKind[] = [
+  'databaseReplaced',
+  'directInterrupted',
+  'filesAside',
+  'sheetsUnsaved',
+];
 
 export interface Trouble {
   kind: TroubleKind;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { Database } from '../../node/Database.ts';
@@ -15,7 +15,9 @@ import { resolveOutputTarget } from './outputNames.ts';
 vi.mock('node:fs/promises', async (original) => {
   return (await import('./lifeSpan.ts')).filesWhileAlive(await original());
 });
-vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
+/** What happens while the application waits. */
+const meanwhile = vi.hoisted(() => ({ passes: () => {} }));
+vi.mock('node:timers/promises', () => ({ setTimeout: async () => meanwhile.passes() }));
 
 const workFolder = workFolderPath('hotfolder');
 const output = join(workFolder, 'output');
@@ -275,12 +277,81 @@ it.each([
   expect(await traces(job)).toMatchObject({ recorded: [1, 2], run: false });
 });
 
-it('gives up a sheet that cannot be delivered after a restart either', async () => {
+it.each([
+  ['after some tries', 3, ['not begun', 'finished']],
+  ['too late', 50, ['not begun', 'given up', 'finished']],
+])(
+  'prints no copy twice and forgets no sheet when the drive comes back %s after a restart',
+  async (_when, pauses, all) => {
+    const told: unknown[] = [];
+    const end = bus.addObserver('KeepUntilRead', null, ({ spot, trouble }) => void told.push([spot, trouble.files]));
+    const away = `${output} (away)`;
+    const outcomes = new Set<string>();
+    for (let steps = 0, survived = false; !survived; steps++) {
+      for (const folder of [output, away]) rmSync(folder, { recursive: true, force: true });
+      mkdirSync(output);
+      told.length = 0;
+      const job = finishedJob({ 'nested.pdf': 'print', 'nested_cut.pdf': 'cut' });
+      const queued = [job.processId, job.processId.replace('done', 'part')];
+      survived = await confirmUntilKilled(job, steps);
+      const wasBegun = existsSync(join(workFolder, 'processing/nesting', job.processId, 'confirmation.json'));
+
+      renameSync(output, away);
+      write(output, 'no drive');
+      let waited = 0;
+      const comeBack = () => {
+        rmSync(output);
+        renameSync(away, output);
+      };
+      meanwhile.passes = () => void (++waited === pauses && comeBack());
+      await restart();
+      meanwhile.passes = () => {};
+      if (waited < pauses) comeBack();
+
+      const { delivered, ...rest } = await traces(job);
+      const files = delivered.filter((name) => name.endsWith('.pdf')).length;
+      const outcome = files > 0 ? 'finished' : wasBegun ? 'given up' : 'not begun';
+      outcomes.add(outcome);
+      expect([files, rest, told], `${steps} steps`).toEqual(
+        outcome === 'finished'
+          ? [2, { recorded: [1, 2], queued: queued.slice(1), run: false }, []]
+          : [
+              0,
+              { recorded: [0, 0], queued, run: false },
+              outcome === 'given up' ? [['hotfolder-unsaved', queued.map((uuid) => `${uuid}.pdf`)]] : [],
+            ],
+      );
+    }
+    expect([...outcomes]).toEqual(all);
+    end();
+  },
+);
+
+it('does not print a sheet again that has been fetched from the output folder when the application was killed', async () => {
+  const outcomes = new Set<string>();
+  for (let steps = 0, survived = false; !survived; steps++) {
+    rmSync(output, { recursive: true, force: true });
+    const job = finishedJob();
+    survived = await confirmUntilKilled(job, steps);
+    const fetched = (await traces(job)).delivered.filter((name) => name.endsWith('.pdf'));
+    const { dateDirPath } = await resolveOutputTarget(output);
+    for (const name of fetched) rmSync(join(dateDirPath, name));
+    await restart();
+    const { delivered, recorded } = await traces(job);
+    expect(fetched.length + delivered.length, `${steps} steps`).toBe(recorded[0]);
+    outcomes.add(`${fetched.length} fetched, ${recorded[0]} recorded`);
+  }
+  expect([...outcomes]).toEqual(['0 fetched, 0 recorded', '0 fetched, 1 recorded', '1 fetched, 1 recorded']);
+});
+
+it('finishes what was left as soon as the job database can be opened', async () => {
   const job = finishedJob();
-  await confirmUntilKilled(job, 7); // It has its number, but no file yet.
-  rmSync(output, { recursive: true });
-  write(output, 'a file');
-  await restart();
-  const queued = [job.processId, job.processId.replace('done', 'part')];
-  expect(await traces(job)).toEqual({ recorded: [0, 0], delivered: [], queued, run: false });
+  await confirmUntilKilled(job, 7);
+  const closed = new ServiceMediator();
+  const restarted = new NestingComplete({ serviceMediator: closed, logger: quiet });
+  await restarted.start();
+  expect(await traces(job)).toMatchObject({ recorded: [0, 0], run: true });
+  closed.parent = bus;
+  await restarted.respondToDatabaseOpened({ spot: 'jobs' });
+  expect(await traces(job)).toMatchObject({ recorded: [1, 2], run: false });
 });

@@ -2,41 +2,37 @@ import { readdir, rename, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { ACCESS_TIMEOUT_MS } from '../../node/askFolder.ts';
-import { readText, replaceFile } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { translateFailReason } from '../../shared/failReasons.ts';
 import { t } from '../../shared/i18n/i18n.ts';
-import type { Answer, NestedPartCount, Responds } from '../../shared/mediator/events.ts';
+import type { Answer, NestedPartCount, Payload, Responds } from '../../shared/mediator/events.ts';
 import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { sendOnItsWay } from './acceptedSheets.ts';
+import {
+  bringOut,
+  type ConfirmationNote,
+  type Confirmed,
+  giveUp,
+  isNumbered,
+  readNote,
+  writeNote,
+} from './confirmationNote.ts';
 import { countParts, describeParts } from './confirmedParts.ts';
 import { FailureToTell } from './FailureToTell.ts';
-import { tellWhenLate } from './lateDeliveries.ts';
+import { isSticker } from './jobSettings.ts';
+import { tellWhenLate, tryAfterStart } from './lateDeliveries.ts';
 import { outputBase } from './outputNames.ts';
-import { CONFIRMATION, queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
-import { claimDelivery, deliver, type SheetDelivery, withdraw } from './sheetDelivery.ts';
+import { queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
 import { readLayerRecord } from './sheetPdfs.ts';
 
 /** How long the engine may take to let go of the sheet's files. */
 const LET_GO_MS = 500;
 
 type SavedRows = Answer<'GetSavedSheetRows'>;
-
-interface Confirmed {
-  confirmation: NestingConfirmation;
-  delivery: SheetDelivery;
-  /** ISO time. */
-  since: string;
-}
-
-/** As it lies in the run folder. The sheet has no number before the output folder has answered. */
-type ConfirmationNote = Confirmed | Pick<Confirmed, 'confirmation'>;
-
-const isNumbered = (note: ConfirmationNote): note is Confirmed => 'delivery' in note;
 
 const UNSAVED: SavedRows = { sheet: false, parts: false };
 
@@ -48,7 +44,7 @@ const log = createLogger('NestingComplete');
  */
 export class NestingComplete
   extends Service
-  implements Responds<'NestingCompleteConfirmed' | 'NestingStickerCompleteConfirmed'>
+  implements Responds<'DatabaseOpened' | 'NestingCompleteConfirmed' | 'NestingStickerCompleteConfirmed'>
 {
   /** Jobs whose sheets lie in the output folder. */
   readonly #delivered = new Set<string>();
@@ -61,6 +57,11 @@ export class NestingComplete
     }
     // A share that doesn't answer keeps no other service from starting.
     await answerWithin(ACCESS_TIMEOUT_MS, Promise.all(begun)).catch((error) => log.warn(messageOf(error)));
+  }
+
+  /** What was left can only be finished now. */
+  async respondToDatabaseOpened({ spot }: Payload<'DatabaseOpened'>): Promise<void> {
+    if (spot === 'jobs') await this.start();
   }
 
   async respondToNestingCompleteConfirmed(confirmation: NestingConfirmation): Promise<void> {
@@ -83,7 +84,10 @@ export class NestingComplete
           return [];
         }
         await writeNote(run, { confirmation });
-        const confirmed = await this.#deliver(confirmation, workFolder, run);
+        const confirmed = await this.#deliver({ confirmation }, workFolder, run).catch(async (error) => {
+          await giveUp(run);
+          throw error;
+        });
         if (jobId) this.#delivered.add(jobId);
         return this.#settle(confirmed, workFolder, run, UNSAVED);
       });
@@ -96,30 +100,19 @@ export class NestingComplete
     }
   }
 
-  async #deliver(confirmation: NestingConfirmation, workFolder: string, run: string): Promise<Confirmed> {
-    const claim = async () => {
-      const folder = await outputBase(workFolder, confirmation.productType);
-      return tellWhenLate(this.mediator, folder, claimDelivery(confirmation, workFolder));
-    };
-    const delivery = await claim().catch(async (error) => {
-      await removeNote(run);
-      throw error;
-    });
-    const confirmed = { confirmation, delivery, since: new Date().toISOString() };
-    await this.#copy(delivery, run, () => writeNote(run, confirmed));
-    return confirmed;
-  }
-
-  /** All files or none: without them nothing may be recorded and no part may leave the queue, now or later. */
-  async #copy(delivery: SheetDelivery, run: string, prepare = async () => {}): Promise<void> {
-    try {
-      await prepare();
-      await tellWhenLate(this.mediator, delivery.folder, deliver(delivery));
-    } catch (error) {
-      await removeNote(run);
-      await withdraw(delivery);
-      throw error;
-    }
+  async #deliver(
+    accepted: ConfirmationNote,
+    workFolder: string,
+    run: string,
+    tryIt = (step: () => Promise<Confirmed>) => step(),
+  ): Promise<Confirmed> {
+    const { productType } = accepted.confirmation;
+    const folder = isNumbered(accepted) ? accepted.delivery.folder : await outputBase(workFolder, productType);
+    return tellWhenLate(
+      this.mediator,
+      folder,
+      tryIt(() => bringOut(workFolder, run)),
+    );
   }
 
   async #settle(
@@ -194,9 +187,8 @@ export class NestingComplete
   async #finishEarlier(workFolder: string, processId: string): Promise<void> {
     try {
       const run = runFolderPath(workFolder, processId);
-      const note = await readText(join(run, CONFIRMATION));
-      if (note === null) return; // The job was never confirmed.
-      const accepted = JSON.parse(note) as ConfirmationNote;
+      const accepted = await readNote(run);
+      if (!accepted) return; // The job was never confirmed.
       log.log(`Finishing the confirmation of ${processId}`);
       await sendOnItsWay(partsOf(accepted.confirmation), this.#finish(accepted, workFolder, run));
     } catch (error) {
@@ -204,21 +196,35 @@ export class NestingComplete
     }
   }
 
+  /** Without the database it fails, and is begun again when that has opened: until then no list offers the parts. */
   async #finish(accepted: ConfirmationNote, workFolder: string, run: string): Promise<readonly NestedPartCount[]> {
-    if (!isNumbered(accepted)) {
-      return this.#settle(await this.#deliver(accepted.confirmation, workFolder, run), workFolder, run, UNSAVED);
-    }
-    const { delivery, since } = accepted;
-    const sheet = { processId: basename(run), sheetNumber: basename(delivery.folder), since };
-    const saved = await this.mediator.request('GetSavedSheetRows', sheet);
+    const sheet = isNumbered(accepted) ? accepted : null;
+    const sheetNumber = sheet ? basename(sheet.delivery.folder) : '';
+    const question = { processId: basename(run), sheetNumber, since: sheet?.since ?? '' };
+    const saved = await this.mediator.request('GetSavedSheetRows', question);
     if (!saved) throw new Error('The job database does not answer');
-    if (!saved.sheet) await this.#copy(delivery, run);
-    return this.#settle(accepted, workFolder, run, saved);
+    const confirmed = saved.sheet ? sheet : await this.#deliverLeft(accepted, workFolder, run);
+    return confirmed ? this.#settle(confirmed, workFolder, run, saved) : [];
+  }
+
+  /** Null: it can't be saved. Its parts are free again, and the user hears of it whenever he comes. */
+  async #deliverLeft(accepted: ConfirmationNote, workFolder: string, run: string): Promise<Confirmed | null> {
+    try {
+      return await this.#deliver(accepted, workFolder, run, tryAfterStart);
+    } catch (error) {
+      log.error(`${basename(run)}: the sheet could not be delivered after a restart: ${messageOf(error)}`);
+    }
+    const { jobId = basename(run), productType = '' } = accepted.confirmation;
+    const folder = await outputBase(workFolder, productType);
+    const files = (await partsOf(accepted.confirmation)).map(({ originalName }) => originalName);
+    await this.mediator.request('KeepUntilRead', {
+      spot: isSticker(productType) ? 'hotfolder-sticker-unsaved' : 'hotfolder-unsaved',
+      trouble: { kind: 'sheetsUnsaved', folder, files, about: [jobId] },
+    });
+    await giveUp(run);
+    return null;
   }
 }
-
-const writeNote = (run: string, note: ConfirmationNote) => replaceFile(join(run, CONFIRMATION), JSON.stringify(note));
-const removeNote = (run: string) => rm(join(run, CONFIRMATION), { force: true });
 
 /** Known before the sheet is delivered. */
 async function partsOf(confirmation: NestingConfirmation): Promise<readonly NestedPartCount[]> {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { runtime } from '../../node/runtime.ts';
@@ -18,6 +18,10 @@ import { SheetProduction } from './SheetProduction.ts';
 vi.mock('node:fs/promises', async (original) => {
   return (await import('./lifeSpan.ts')).filesWhileAlive(await original());
 });
+
+/** What happens while the application waits. */
+const meanwhile = vi.hoisted(() => ({ passes: () => {} }));
+vi.mock('node:timers/promises', () => ({ setTimeout: async () => meanwhile.passes() }));
 
 /** What the engine answers in place of a PDF. */
 let failure: Error | null = null;
@@ -100,6 +104,48 @@ it('produces a sheet once, and takes its copies off the list once, whenever the 
   expect([...outcomes]).toEqual(['true', 'false']);
   expect(existsSync(join(workFolderPath('hotfolderSheet'), 'processing', 'sheets'))).toBe(false);
 });
+
+it.each([
+  ['after some tries', 3, ['produced']],
+  ['too late', 50, ['given up', 'produced']],
+])(
+  'prints no copy twice and forgets no sheet when the drive comes back %s after a restart',
+  async (_when, pauses, all) => {
+    const told: unknown[] = [];
+    const end = bus.addObserver('KeepUntilRead', null, ({ spot, trouble }) => void told.push([spot, trouble.files]));
+    const away = `${outputDir} (away)`;
+    const outcomes = new Set<string>();
+    for (let steps = 0, died = true; died; steps++) {
+      for (const folder of [outputDir, away]) rmSync(folder, { recursive: true, force: true });
+      mkdirSync(outputDir);
+      told.length = 0;
+      queueJobs();
+      died = await diesWithin(steps, () => new SheetProduction(context).produce(packedSheet()));
+      renameSync(outputDir, away);
+      writeFileSync(outputDir, 'no drive');
+      let waited = 0;
+      const comeBack = () => {
+        rmSync(outputDir);
+        renameSync(away, outputDir);
+      };
+      meanwhile.passes = () => void (++waited === pauses && comeBack());
+      await new SheetProduction(context).start();
+      await vi.waitFor(() => expect(sheets.acceptedSheets()).toEqual([]));
+      meanwhile.passes = () => {};
+      if (waited < pauses) comeBack();
+
+      const isProduced = produced().includes('0001.pdf');
+      outcomes.add(isProduced ? 'produced' : 'given up');
+      expect([waiting(), told], `${steps} steps`).toEqual(
+        isProduced
+          ? [['16 menu'], []]
+          : [['60 menu', '2 card'], [['hotfolder-sheet-unsaved', ['menu.pdf', 'card.pdf']]]],
+      );
+    }
+    expect([...outcomes]).toEqual(all);
+    end();
+  },
+);
 
 it('refuses a sheet whose copies no longer all wait', () => {
   const production = new SheetProduction(context);

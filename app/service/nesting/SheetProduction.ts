@@ -15,7 +15,7 @@ import type { AcceptedSheet } from '../database/SheetDBService.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { runEngine } from '../engine/runEngine.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
-import { tellWhenLate } from './lateDeliveries.ts';
+import { tellWhenLate, tryAfterStart, whenWithinReach } from './lateDeliveries.ts';
 import { withPartNames } from './pdfFailure.ts';
 import { writeToDisk } from './sheetDelivery.ts';
 
@@ -34,7 +34,7 @@ export class SheetProduction extends Service implements Responds<'DatabaseOpened
     const accepted = this.#jobs.acceptedSheets();
     if (accepted.length === 0) await rm(madeFolder(), { recursive: true, force: true });
     // Nobody has to wait for them: their copies are off the list already.
-    for (const sheet of accepted) void this.#finish(sheet).catch(() => {});
+    for (const sheet of accepted) void this.#finishEarlier(sheet);
   }
 
   async respondToDatabaseOpened({ spot }: Payload<'DatabaseOpened'>): Promise<void> {
@@ -45,26 +45,49 @@ export class SheetProduction extends Service implements Responds<'DatabaseOpened
   produce(sheet: PackedSheet): Promise<string> {
     const accepted = this.#jobs.acceptSheet(`sheet_${Date.now()}`, sheet);
     this.#refreshList();
-    return this.#finish(accepted);
+    return this.#finish(accepted).catch(async (error: unknown) => {
+      await this.#giveUp(accepted, error);
+      const parts = accepted.sheet.items.map((item) => [join(item.folder, item.file), item.originalName] as const);
+      throw new Error(withPartNames(messageOf(error), parts), { cause: error });
+    });
+  }
+
+  async #finishEarlier(accepted: AcceptedSheet): Promise<void> {
+    const { outputDir: folder, items } = accepted.sheet;
+    const finish = async () => {
+      if (await fileExists(madePdf(accepted))) await whenWithinReach(folder);
+      await this.#finish(accepted);
+    };
+    try {
+      await tellWhenLate(this.mediator, folder, tryAfterStart(finish));
+    } catch (error) {
+      await this.#giveUp(accepted, error, async () => {
+        const files = [...new Set(items.map(({ originalName }) => originalName))];
+        const trouble = { kind: 'sheetsUnsaved', folder, files, about: [accepted.processId] } as const;
+        await this.mediator.request('KeepUntilRead', { spot: 'hotfolder-sheet-unsaved', trouble });
+      });
+    }
   }
 
   #finish(accepted: AcceptedSheet): Promise<string> {
     return this.#queue.run(async () => {
-      const made = join(madeFolder(), `${accepted.processId}.pdf`);
-      const path = await this.#deliver(accepted, made).catch(async (error: unknown) => {
-        log.error(`${accepted.processId} was not produced: ${messageOf(error)}`);
-        if (error instanceof EngineEnded && error.onPurpose) throw error; // The next start goes on with it.
-        this.#jobs.giveUpSheet(accepted);
-        this.#refreshList();
-        await rm(made, { force: true });
-        const parts = accepted.sheet.items.map((item) => [join(item.folder, item.file), item.originalName] as const);
-        throw new Error(withPartNames(messageOf(error), parts), { cause: error });
-      });
+      const made = madePdf(accepted);
+      const path = await this.#deliver(accepted, made);
       recordSheet(accepted, path);
       this.#jobs.finishSheet(accepted);
       await rm(made, { force: true });
       return path;
     });
+  }
+
+  /** Its copies are back on the list, and whoever has to hear of it does so before. */
+  async #giveUp(accepted: AcceptedSheet, error: unknown, tell = async () => {}): Promise<void> {
+    log.error(`${accepted.processId} was not produced: ${messageOf(error)}`);
+    if (error instanceof EngineEnded && error.onPurpose) return; // The next start goes on with it.
+    await tell();
+    this.#jobs.giveUpSheet(accepted);
+    this.#refreshList();
+    await rm(madePdf(accepted), { force: true });
   }
 
   /** The PDF is made elsewhere: other programs may watch the output folder. */
@@ -125,6 +148,7 @@ function recordSheet({ processId, sheet }: AcceptedSheet, outputPath: string): v
   }
 }
 
+const madePdf = ({ processId }: AcceptedSheet) => join(madeFolder(), `${processId}.pdf`);
 const madeFolder = () => join(workFolderPath('hotfolderSheet'), 'processing', 'sheets');
 
 export function sheetPdfCommand(order: SheetPdfOrder, outputPath: string): EnginePayload<'creating_sheet_nest_pdf'> {

@@ -38,15 +38,28 @@ export async function claimDelivery(
   };
 }
 
-/** Other programs may watch the output folder: a file gets its name when it is complete. */
-export async function deliver({ print, cut }: SheetDelivery): Promise<void> {
-  for (const { from, to } of cut ? [cut, print] : [print]) {
-    if (await fileExists(to)) continue; // Delivered before the application was ended.
-    await copyFile(from, `${to}.part`);
-    await writeToDisk(`${to}.part`);
-    await renameWhenFree(`${to}.part`, to);
+/** Other programs may watch the output folder: the files get their names when all of them are complete. */
+export async function deliver({ print, cut }: SheetDelivery, comesOut: () => Promise<void>): Promise<void> {
+  const files: SheetDelivery['print'][] = [];
+  for (const file of cut ? [cut, print] : [print]) {
+    if (await fileExists(file.to)) continue; // Delivered before the application was ended.
+    files.push(file);
+    await copyFile(file.from, partOf(file.to));
+    await writeToDisk(partOf(file.to));
   }
+  await comesOut();
+  for (const { to } of files) await renameWhenFree(partOf(to), to);
 }
+
+/**
+ * Whether a sheet that was coming out when the application ended has done so; somebody may have taken its files since. To
+ * be asked when its folder is within reach.
+ */
+export async function isOut({ print }: SheetDelivery): Promise<boolean> {
+  return !(await fileExists(partOf(print.to)));
+}
+
+const partOf = (path: string) => `${path}.part`;
 
 /** The parts leave the queue next: after a power cut there must be the sheet, or the parts. */
 export async function writeToDisk(path: string): Promise<void> {

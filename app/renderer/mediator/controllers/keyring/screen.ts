@@ -1,4 +1,5 @@
 import { config } from '../../../../shared/mediator/Config.ts';
+import { spotsOfParts } from '../../../../shared/troubles.ts';
 import type { Screen } from '../../Screen.ts';
 import { ProductNestMediator } from '../nesting/ProductNestMediator.ts';
 import { NestingInfoMediator } from './KeyringInfoMediator.ts';
@@ -39,7 +40,7 @@ export const freeformNesting: Screen = {
     sub: 'hotfolderGuide.subFreeform',
     open: ({ settingsMediator }) => settingsMediator.open(),
   },
-  dependsOn: ['hotfolder', 'hotfolder-aside', 'jobs', 'jobs-replaced', 'engine', 'output'],
+  dependsOn: spotsOfParts('hotfolder', 'jobs'),
   partList: ({ thumbnailMediator }) => thumbnailMediator,
   buttons: ['startNesting', 'illuStatus', 'settingsBtn'],
 };

@@ -1,4 +1,5 @@
 import { config } from '../../../../shared/mediator/Config.ts';
+import { spotsOfParts } from '../../../../shared/troubles.ts';
 import type { Screen } from '../../Screen.ts';
 import { SheetInfoMediator } from './SheetInfoMediator.ts';
 import { SheetNestMediator } from './SheetNestMediator.ts';
@@ -39,6 +40,6 @@ export const sheetNesting: Screen = {
     sub: 'hotfolderGuide.subSheet',
     open: ({ sheetNestSettingsMediator }) => sheetNestSettingsMediator.open(),
   },
-  dependsOn: ['hotfolder-sheet', 'hotfolder-sheet-aside', 'sheets', 'sheets-replaced', 'engine', 'output'],
+  dependsOn: spotsOfParts('hotfolder-sheet', 'sheets'),
   buttons: ['illuStatus', 'settingsBtn'],
 };

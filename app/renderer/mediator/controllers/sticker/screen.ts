@@ -1,4 +1,5 @@
 import { config } from '../../../../shared/mediator/Config.ts';
+import { spotsOfParts } from '../../../../shared/troubles.ts';
 import type { DrawnPage, Screen } from '../../Screen.ts';
 import { StickerSheetNestMediator } from './StickerSheetNestMediator.ts';
 import { StickerThumbMediator } from './StickerThumbMediator.ts';
@@ -13,14 +14,7 @@ declare module '../../Controllers.ts' {
   }
 }
 
-const DEPENDS_ON = [
-  'hotfolder-sticker',
-  'hotfolder-sticker-aside',
-  'jobs',
-  'jobs-replaced',
-  'engine',
-  'output',
-] as const;
+const DEPENDS_ON = spotsOfParts('hotfolder-sticker', 'jobs');
 
 /** Both screens show the parts of one hot folder. */
 const pageOf = (tab: StickerTab): DrawnPage => ({
