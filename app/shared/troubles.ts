@@ -7,6 +7,8 @@ export type TroubleSpot =
   | `${HotFolderSpot}-aside`
   | `${HotFolderSpot}-unsaved`
   | 'direct_intake'
+  | 'intake_left'
+  | 'intake_sends'
   | 'impose_presets'
   | 'impose_auto'
   | DatabaseSpot
@@ -41,6 +43,10 @@ export type TroubleKind =
   | 'filesAside'
   /** Files that the user had put in were not all done when the application ended: nobody else brings them again. */
   | 'directInterrupted'
+  /** The application has ended so often while it worked on customers' files that it leaves them alone. */
+  | 'filesGivenUp'
+  /** Customers' files that never reached the folder from which they are imposed. */
+  | 'sendsGivenUp'
   /** Nobody knows which folder to watch. */
   | 'settingUnreadable'
   /** Books would be imposed in another way than the shop's. */
@@ -67,6 +73,8 @@ export const FOUND_ONCE: readonly TroubleKind[] = [
   'databaseReplaced',
   'directInterrupted',
   'filesAside',
+  'filesGivenUp',
+  'sendsGivenUp',
   'sheetsUnsaved',
 ];
 

@@ -32,12 +32,22 @@ export class LeftFiles {
   goOn(): Promise<void> {
     return this.#calls.run(async () => {
       try {
-        this.#files ??= await this.core.unfinished.left();
+        this.#files ??= await this.core.unfinished.left((files) => this.#tellOf(files));
         await this.#process(await this.#takeUp(this.#files));
       } catch (error) {
         this.core.logger.warn('[R2Service] 중단된 파일을 이어서 처리하지 못함:', messageOf(error));
       }
     });
+  }
+
+  async #tellOf(givenUp: readonly UnfinishedFile[]): Promise<void> {
+    this.core.logger.warn('[R2Service] 처리할 때마다 종료되어 더 시도하지 않는 파일:', givenUp.length);
+    const trouble = {
+      kind: 'filesGivenUp',
+      files: givenUp.map(({ ref }) => ref.file),
+      about: givenUp.map(({ filePath }) => filePath),
+    } as const;
+    await this.core.mediator.request('KeepUntilRead', { spot: 'intake_left', trouble });
   }
 
   async #takeUp(left: Map<string, UnfinishedFile>): Promise<UnfinishedFile[]> {

@@ -19,7 +19,9 @@ test('a killed application leaves what it had not finished, with what was known 
 
   const second = new UnfinishedFiles('run2', console);
   await second.begin(fileOf('j1'));
-  const left = await second.left();
+  const givenUp: unknown[] = [];
+  const left = await second.left(async (hopeless) => givenUp.push(...hopeless));
+  expect(givenUp).toEqual([{ ...files[3], tries: 5 }]);
   expect([...left]).toEqual([
     ['run1:j3', files[2]],
     ['run1:j2', { ...files[1], tries: 1 }],
@@ -28,6 +30,6 @@ test('a killed application leaves what it had not finished, with what was known 
   for (const key of [...left.keys(), 'run2:j1']) second.end(key);
   await second.begin(fileOf('j2'));
   second.end('run2:j2');
-  expect(await second.left()).toEqual(new Map());
+  expect(await second.left(async () => expect.fail('Told twice'))).toEqual(new Map());
   expect(existsSync(path)).toBe(false);
 });

@@ -45,8 +45,11 @@ export class UnfinishedFiles {
     private readonly logger: ServiceConsole,
   ) {}
 
-  /** What earlier runs have left, by the keys with which each has to be ended. What was begun most often comes last. */
-  left(): Promise<Map<string, UnfinishedFile>> {
+  /**
+   * What earlier runs have left, by the keys with which each has to be ended. What was begun most often comes last; what
+   * was begun too often is given up.
+   */
+  left(giveUp: (files: readonly UnfinishedFile[]) => Promise<unknown>): Promise<Map<string, UnfinishedFile>> {
     return this.#writing.run(async () => {
       const files = new Map<string, UnfinishedFile>();
       const text = await readText(this.#path);
@@ -55,7 +58,10 @@ export class UnfinishedFiles {
         if (change) files.set(key, { ...files.get(key), ...change } as UnfinishedFile);
         else files.delete(key);
       }
-      const open = [...files].filter(([, { tries = 0 }]) => tries < MOST_TRIES);
+      const isHopeless = ({ tries = 0 }: UnfinishedFile) => tries >= MOST_TRIES;
+      const hopeless = [...files.values()].filter(isHopeless);
+      if (hopeless.length > 0) await giveUp(hopeless); // No later start knows of them.
+      const open = [...files].filter(([, file]) => !isHopeless(file));
       await replaceFile(this.#path, open.map(lineOf)); // It has many lines that no longer count.
       const left = open.filter(([key]) => !key.startsWith(this.run));
       for (const [key] of left) this.#open.add(key);

@@ -93,6 +93,22 @@ test('pages of nearly a standard size are fitted to it in the print copy, and th
   expect(readdirSync(join(runtime().userDataDir, 'intake-print-norm'))).toEqual([]);
 });
 
+test('a book that can’t be sent to imposition for three days is named to the user', async () => {
+  const told: unknown[] = [];
+  stage.bus.addObserver('KeepUntilRead', null, ({ trouble }) => void told.push(trouble));
+  await stage.set({ imposeSend: true, imposePath: at('away') });
+  await deliver(await finished('a.pdf'));
+  const waiting = join(runtime().userDataDir, 'intake-impose-send/pending.json');
+  const { items } = JSON.parse(readFileSync(waiting, 'utf8'));
+  writeFileSync(waiting, JSON.stringify({ items: [{ ...items[0], firstAt: Date.now() - 3 * 86_400_000 }] }));
+
+  const afterRestart = new Deliveries(stage.core, () => undefined);
+  afterRestart.start();
+  await afterRestart.retryImposeSendNow();
+  afterRestart.stop();
+  expect(told).toEqual([{ kind: 'sendsGivenUp', folder: at('away'), files: ['a.pdf'] }]);
+});
+
 test('settings that can’t be read for a moment keep no file from being printed and imposed', async () => {
   mkdirSync(at('print'));
   const file = await finished('a.pdf');

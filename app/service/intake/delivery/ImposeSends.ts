@@ -26,6 +26,9 @@ export interface FileToImpose
   wasAnnounced?: boolean;
 }
 
+/** He has switched sending off, or has taken the file away. */
+const OF_THE_USER: readonly string[] = ['off', 'source_missing'];
+
 /** Sends customers' files into the folders from which imposition takes them. */
 export class ImposeSends {
   readonly queue: PrintCopyQueue;
@@ -49,16 +52,23 @@ export class ImposeSends {
           },
           sidecar: sidecar && { ending: SIDECAR_SUFFIX, record: sidecar },
         }),
-        retried: ({ meta }, outcome) => {
+        retried: async ({ name, meta }, outcome) => {
           const { status, attempts } = outcome;
           const failure = outcome.status === 'failed' ? { error: outcome.error, final: outcome.final } : {};
           if (failure.final !== false) {
             core.logger.log('[R2Service] 조판으로 보내기(다시 시도):', { ...meta, status, attempts, ...failure });
           }
+          if (failure.final && !OF_THE_USER.includes(failure.error)) await this.#tellOf(name);
         },
       },
       core.logger,
     );
+  }
+
+  async #tellOf(file: string): Promise<void> {
+    const folder = (await this.core.readSettings()).imposePath.trim();
+    const trouble = { kind: 'sendsGivenUp', folder, files: [file] } as const;
+    await this.core.mediator.request('KeepUntilRead', { spot: 'intake_sends', trouble });
   }
 
   /**
