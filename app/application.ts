@@ -6,7 +6,7 @@ import { serviceMediator } from './service/base/ServiceMediator.ts';
 import { serviceRegistry } from './service/base/ServiceRegistry.ts';
 import { killEngineProcesses } from './service/engine/engineProcesses.ts';
 import { getDaemon, shutdownDaemon } from './service/engine/pythonDaemon.ts';
-import { killAllSpawnedProcesses, spawnPython } from './service/engine/spawnPython.ts';
+import { killAllSpawnedProcesses, spawnPython, startSpawnLog } from './service/engine/spawnPython.ts';
 import * as outputProfiles from './service/icc/outputProfiles.ts';
 import type { RequestChannels } from './shared/channels/index.ts';
 import { config } from './shared/mediator/Config.ts';
@@ -36,6 +36,7 @@ import { tellWindowFailure } from './shell/windowFailure.ts';
 export async function runApplication(host: Host, runtime: Runtime): Promise<void> {
   const { appDir, resourcesDir, userDataDir, isPackaged } = runtime;
   initLogger();
+  startSpawnLog();
   const installation = applyFreshInstallDefaults(userDataDir, { version: runtime.version });
   if (installation.fresh) console.log(formatFreshInstallLog(installation));
   if (!isPackaged) config.useDevelopmentEngine(process.execPath, join(resourcesDir, 'python/engine.js'));

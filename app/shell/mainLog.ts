@@ -1,19 +1,10 @@
-import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { appendToLog } from '../node/logFile.ts';
 
-/**
- * Keeps everything this process prints in `main-debug.log` of the user data folder, which is never emptied.
- * Written at once, line by line, so that the last words before a crash are there too.
- */
+/** Keeps everything this process prints in `main-debug.log` of the user data folder, over all runs. */
 export function startMainLog(userDataDir: string): void {
   const file = join(userDataDir, 'main-debug.log');
-  const append = (text: string) => {
-    try {
-      appendFileSync(file, text);
-    } catch {
-      // A full or read-only disk must not stop the application from printing, nor from running.
-    }
-  };
+  const append = (text: string) => appendToLog(file, text);
 
   append(`\n[${new Date().toISOString()}] === main process boot (pid=${process.pid}) ===\n`);
   copyWrites(process.stdout, 'OUT', append);

@@ -1,5 +1,6 @@
-import { appendFileSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { appendToLog } from '../../node/logFile.ts';
 import { runtime } from '../../node/runtime.ts';
 
 /** A log file in the user data folder that grows by one dated line a call. */
@@ -7,12 +8,17 @@ export function debugLog(fileName: string): (text: string) => void {
   let path: string | undefined;
   return (text) => {
     path ??= join(userDataFolder(), fileName);
-    try {
-      appendFileSync(path, `[${new Date().toISOString()}] ${text}\n`);
-    } catch {
-      // A full disk must not stop the work that is being logged.
-    }
+    appendToLog(path, `[${new Date().toISOString()}] ${text}\n`);
   };
+}
+
+/** Has a log begin anew. */
+export function removeDebugLog(fileName: string): void {
+  try {
+    rmSync(join(userDataFolder(), fileName), { force: true });
+  } catch {
+    // Somebody reads it: it goes on.
+  }
 }
 
 function userDataFolder(): string {

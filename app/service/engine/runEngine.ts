@@ -76,7 +76,7 @@ export interface EndedRun<Name extends EngineCommandName> {
 
 /** One run, to its end. It never fails. */
 export async function followRun<Name extends EngineCommandName>(
-  { onStart, onMessage, ...step }: EngineStep<Name> & Pick<SpawnOptions, 'onMessage' | 'onStderr' | 'logArgs'>,
+  { onStart, onMessage, ...step }: EngineStep<Name> & Pick<SpawnOptions, 'onMessage' | 'onStderr'>,
   engine = ENGINE,
 ): Promise<EndedRun<Name>> {
   const run: EndedRun<Name> = { answer: undefined, failure: null };
@@ -90,7 +90,7 @@ export async function followRun<Name extends EngineCommandName>(
     if (daemon?.isReady) {
       await daemon.send({ payload, timeout: step.timeout, onMessage: listen }).promise;
     } else {
-      const { promise, child } = engine.spawnPython({ ...step, payload, onMessage: listen });
+      const { promise, child } = engine.spawnPython({ ...step, payload, onMessage: listen, logArgs: false });
       if (child) onStart?.(child);
       await promise;
     }

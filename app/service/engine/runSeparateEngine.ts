@@ -22,7 +22,7 @@ export interface SeparateRun<Name extends EngineCommandName = EngineCommandName>
 
 interface SeparateCommand<Name extends EngineCommandName> {
   payload: EnginePayload<Name>;
-  /** The run's name in the log; the payload stays out of it, for it names customers. */
+  /** The run's name in the log. */
   label: string;
   limitMs: number;
   /** Everything else on the computer goes first. */
@@ -48,7 +48,6 @@ export async function runSeparateEngine<Name extends EngineCommandName>({
     payload,
     label,
     timeout: limitMs,
-    logArgs: false,
     onStart: (started) => {
       child = started;
       if (isBackground) giveWay(started.pid);

@@ -6,7 +6,7 @@ import { messageOf } from '../../shared/errors.ts';
 import { readLines } from '../../shared/lines.ts';
 import { Config } from '../../shared/mediator/Config.ts';
 import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
-import { debugLog } from './debugLog.ts';
+import { debugLog, removeDebugLog } from './debugLog.ts';
 import { EngineEnded } from './EngineEnded.ts';
 import {
   endProcessTree,
@@ -46,7 +46,11 @@ export interface EngineRun {
   child: ChildProcess;
 }
 
-const log = debugLog('spawn-debug.log');
+const LOG = 'spawn-debug.log';
+const log = debugLog(LOG);
+
+/** To be called once a run, before the first process. */
+export const startSpawnLog = () => removeDebugLog(LOG);
 
 /** The live runs, each with what removes its payload file. */
 const live = new Map<ChildProcess, () => void>();

@@ -1,6 +1,6 @@
+import { maskPhonesIn } from '../../shared/maskPhones.ts';
 import type { ServiceConsole } from '../base/Service.ts';
 
-const NUMBER_IN_BRACKETS = /\((\+?\d[\d-]{6,})\)/g;
 const DEEPEST = 5;
 
 /** Folders carry customers' full phone numbers; in the log only the last four digits of each remain. */
@@ -18,9 +18,7 @@ export function maskingLogger(logger: ServiceConsole): ServiceConsole {
 }
 
 export function maskPhones(value: unknown, depth = 0): unknown {
-  if (typeof value === 'string') {
-    return value.replace(NUMBER_IN_BRACKETS, (_, number: string) => `(…${number.replace(/\D/g, '').slice(-4)})`);
-  }
+  if (typeof value === 'string') return maskPhonesIn(value);
   if (typeof value !== 'object' || value === null) return value;
   if (value instanceof Error) return maskedError(value);
   if (depth >= DEEPEST) return value;

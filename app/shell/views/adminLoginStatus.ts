@@ -1,6 +1,6 @@
-import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Cookie, Host } from '../../host/index.ts';
+import { appendToLog } from '../../node/logFile.ts';
 import type { ShellContext } from '../context.ts';
 import { type AdminCookies, adminCookies, isSessionCookie } from './AdminCookies.ts';
 
@@ -10,7 +10,7 @@ const LOGIN_ID = 'moxtrel_login_id';
 export async function reportAdminLoginStatus({ host, bus, runtime }: ShellContext, cookies: AdminCookies) {
   try {
     const admin = await cookies.ofHost();
-    await noteCookies(join(runtime.userDataDir, 'admin_cookie_snapshot.log'), {
+    noteCookies(join(runtime.userDataDir, 'admin_cookie_snapshot.log'), {
       persist_admin: admin.map(facts),
       default_session: (await host.session().cookies()).map(facts),
     });
@@ -42,7 +42,6 @@ function facts({ name, domain, path, expirationDate, secure, httpOnly }: Cookie)
   return { name, domain, path, expires: expirationDate, secure, httpOnly };
 }
 
-async function noteCookies(file: string, snapshot: object): Promise<void> {
-  const line = `[${new Date().toISOString()}] ${JSON.stringify(snapshot)}\n`;
-  await appendFile(file, line).catch(() => undefined); // The note only helps to look into login trouble.
+function noteCookies(file: string, snapshot: object): void {
+  appendToLog(file, `[${new Date().toISOString()}] ${JSON.stringify(snapshot)}\n`);
 }

@@ -1,0 +1,21 @@
+import { appendFileSync, renameSync, statSync } from 'node:fs';
+import { maskPhonesIn } from '../shared/maskPhones.ts';
+
+/** A log that has become larger gives way to a new one, and takes the place of the one before it. */
+const MOST_BYTES = 20 * 1024 * 1024;
+
+const sizes = new Map<string, number>();
+
+/** Adds to a log at once, so that the last words before a crash are there too. Customers' folders name their numbers. */
+export function appendToLog(path: string, text: string): void {
+  try {
+    const size = sizes.get(path) ?? statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+    const masked = maskPhonesIn(text);
+    const isFull = size > MOST_BYTES;
+    sizes.set(path, (isFull ? 0 : size) + Buffer.byteLength(masked));
+    if (isFull) renameSync(path, `${path}.1`);
+    appendFileSync(path, masked);
+  } catch {
+    // A full or read-only disk must not stop the work that is being logged.
+  }
+}
