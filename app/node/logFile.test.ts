@@ -1,4 +1,4 @@
-import { readFileSync, truncateSync } from 'node:fs';
+import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appendToLog } from './logFile.ts';
@@ -10,10 +10,9 @@ test('a log names no whole phone number, and gives way to a new one when it has 
   expect(readFileSync(log, 'utf8')).toBe('ENOENT: /in/Kim (…1234)/a.pdf\n');
 
   const other = join(runtime().userDataDir, 'b.log');
-  appendToLog(other, '');
+  writeFileSync(other, '');
   truncateSync(other, 21 * 1024 * 1024); // As earlier runs have left it.
-  const lines = Array.from({ length: 22 }, () => 'x'.repeat(1024 * 1024));
-  for (const line of [...lines, 'last']) appendToLog(other, line);
-  expect(readFileSync(other, 'utf8')).toBe('last');
-  expect(readFileSync(`${other}.1`).length).toBeGreaterThan(40 * 1024 * 1024);
+  for (const line of ['old', 'new ', 'newer']) appendToLog(other, line);
+  expect(readFileSync(other, 'utf8')).toBe('new newer');
+  expect(readFileSync(`${other}.1`).subarray(-3).toString()).toBe('old');
 });

@@ -9,12 +9,12 @@ const sizes = new Map<string, number>();
 /** Adds to a log at once, so that the last words before a crash are there too. Customers' folders name their numbers. */
 export function appendToLog(path: string, text: string): void {
   try {
-    const size = sizes.get(path) ?? statSync(path, { throwIfNoEntry: false })?.size ?? 0;
     const masked = maskPhonesIn(text);
-    const isFull = size > MOST_BYTES;
-    sizes.set(path, (isFull ? 0 : size) + Buffer.byteLength(masked));
-    if (isFull) renameSync(path, `${path}.1`);
+    const before = sizes.get(path) ?? statSync(path, { throwIfNoEntry: false })?.size ?? 0;
     appendFileSync(path, masked);
+    const size = before + Buffer.byteLength(masked);
+    sizes.set(path, size > MOST_BYTES ? 0 : size);
+    if (size > MOST_BYTES) renameSync(path, `${path}.1`);
   } catch {
     // A full or read-only disk must not stop the work that is being logged.
   }

@@ -1,5 +1,6 @@
-import { appendFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { appendToLog } from '../../node/logFile.ts';
 import { runtime } from '../../node/runtime.ts';
 
 /**
@@ -52,11 +53,7 @@ export function initLogger(): void {
 
 function write(name: string, level: string, message: string, data: unknown): void {
   if (!process.env[EMPTIED]) initLogger();
-  try {
-    appendFileSync(logFile(), `[${new Date().toISOString()}] [${name}] [${level}] ${message}${asText(data)}\n`);
-  } catch (error) {
-    console.error('[ServiceLogger] Failed to write log:', error);
-  }
+  appendToLog(logFile(), `[${new Date().toISOString()}] [${name}] [${level}] ${message}${asText(data)}\n`);
 }
 
 function asText(data: unknown): string {

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
+import { runtime } from '../../node/runtime.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import { Config } from '../../shared/mediator/Config.ts';
 import { runEngine } from './runEngine.ts';
@@ -41,4 +42,11 @@ it('tries once more when the engine ended in the middle of its work', async () =
   const dies = 'process.kill(process.pid, "SIGKILL")';
   expect(await run(dies, say({ ok: true }))).toBe(2);
   await expect(run(dies, dies, say({ ok: true }))).rejects.toThrow('exited');
+});
+
+it('keeps what a command is given, which may name customers, out of the log', async () => {
+  await run(say({ ok: true }));
+  const log = readFileSync(join(runtime().userDataDir, 'spawn-debug.log'), 'utf8');
+  expect(log).toContain('type=x');
+  expect(log).not.toContain('starts');
 });

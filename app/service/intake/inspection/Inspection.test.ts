@@ -168,6 +168,7 @@ test('files out of an archive and those put in by hand are on record here only; 
   const source = { source: 'direct', direct_id: 'batch' } as const;
   receive('own.pdf', new SmallPdf().page().bytes(), { isOrder: false, source });
   await vi.waitFor(() => expect(report()).toContain('[정상] own.pdf'), 100_000);
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), 100_000); // It began by looking for its PDF.
   expect(reported).toEqual([]);
   expect(content()).toEqual([INSPECT_REPORT_NAME, 'card_1p.ai', 'own.pdf']);
   expect(report()).toContain('  - 같은 이름의 PDF가 있어 일러 파일은 인쇄용으로 보내지 않음');

@@ -77,7 +77,7 @@ function cardOf(spot: TroubleSpot, trouble: Trouble | undefined): Markup | false
   return html`
     <div class="guide trouble">
       <i class="ic ic-warn"></i>
-      <div><strong>${t(`trouble.${kind}`)}</strong><span class="muted">${t(`trouble.${kind}Hint`, { folder, files: firstNames(files, NAMED_FILES) })}</span></div>
+      <div><strong>${t(`trouble.${kind}`)}</strong><span class="muted" title="${files.join('\n')}">${t(`trouble.${kind}Hint`, { folder, files: firstNames(files, NAMED_FILES) })}</span></div>
       ${kind === 'filesAside' && html`<button type="button" class="btn" data-folder="${folder}">${t('intakeJobs.openFolder')}</button>`}
       ${TO_BE_READ.includes(kind) && html`<button type="button" class="btn" data-spot="${spot}">${t('settings.confirm')}</button>`}
     </div>`;
