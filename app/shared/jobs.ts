@@ -1,6 +1,6 @@
 /** The records of a part that came in through a hot folder, as its job folder and the databases keep them. */
 
-/** `ticket.json` of a job folder. Steps that add fields write the whole record back. */
+/** `ticket.json` of a job folder. The hot folder's watcher makes it; what is added later goes through `amendTicket`. */
 export interface JobTicket {
   /** The file's name as it came in. */
   original_name: string;
@@ -17,7 +17,7 @@ export interface JobTicket {
   kissCutOffset?: number | null;
   pdf_size?: { widthMm: number; heightMm: number };
   /** Names of fonts that the PDF uses and does not hold: the press replaces them by others. */
-  fonts_missing?: string[];
+  fonts_missing?: string[] | undefined;
   dieCutSpotName?: string;
   dieCutMode?: 'rectangle';
   dieCutRectMm?: { widthMm: number; heightMm: number };

@@ -1,5 +1,4 @@
 import type { ThumbJob } from '../../app/shared/engineCommands.ts';
-import { noteMissingFonts } from '../hotfolder/ticket.ts';
 import { JobThreads } from '../jobThreads.ts';
 import { mupdfWasm } from '../pdf/mupdfWasm.ts';
 import type { DrawnPage, Thumbnail } from '../pdf/thumbnail.ts';
@@ -24,13 +23,9 @@ export const run: Command<'pdf_thumb'> = async (payload, send) => {
     outputPath: job.output_path,
     width,
   }));
-  await threads.run(jobs, ({ jobId, pdfPath }, outcome) => {
-    if ('value' in outcome) {
-      noteMissingFonts(pdfPath, outcome.value.fonts_missing);
-      send({ job_id: jobId, ok: true, ...outcome.value });
-    } else {
-      send({ job_id: jobId, ok: false, error: outcome.error });
-    }
+  await threads.run(jobs, ({ jobId }, outcome) => {
+    if ('value' in outcome) send({ job_id: jobId, ok: true, ...outcome.value });
+    else send({ job_id: jobId, ok: false, error: outcome.error });
   });
   return undefined;
 };

@@ -1,5 +1,4 @@
-import { dirname, join } from 'node:path';
-import { readWhenFree, writeWhole } from '../../app/node/filesNow.ts';
+import { readWhenFree } from '../../app/node/filesNow.ts';
 import { type JobTicket, SIDECAR_ENDING, type WebOrder } from '../../app/shared/jobs.ts';
 
 const ORDER_FIELDS = ['order_code', 'product_type', 'cut_type', 'sheet_cut_line', 'shape', 'nest_unit'] as const;
@@ -17,18 +16,6 @@ export function makeTicket(path: string, name: string, sourceType: JobTicket['so
     }),
     history: [{ ts: new Date().toISOString() }],
   };
-}
-
-/** The part lists warn of them. A PDF that is no part has no record beside it. */
-export function noteMissingFonts(pdfPath: string, fonts: string[] | undefined): void {
-  const path = join(dirname(pdfPath), 'ticket.json');
-  try {
-    const ticket: JobTicket = JSON.parse(readWhenFree(path).toString());
-    if (String(ticket.fonts_missing ?? '') === String(fonts ?? '')) return;
-    writeWhole(path, Buffer.from(JSON.stringify({ ...ticket, fonts_missing: fonts }, null, 2)));
-  } catch {
-    // The part is being deleted, or its record is damaged: nobody would read the warning.
-  }
 }
 
 function readSidecar(path: string): (WebOrder & { origin?: unknown; qty?: unknown }) | null {

@@ -7,6 +7,7 @@ import type { JobRow } from '../../shared/jobs.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { type DaemonRequest, getDaemon, type PythonDaemon, RequestExpired } from '../engine/pythonDaemon.ts';
+import { amendTicket, jobFiles, readTicket } from './jobFolders.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
 import { ThumbnailQueue } from './ThumbnailQueue.ts';
 
@@ -90,6 +91,24 @@ it('draws ten at a time, each job once', async () => {
   expect(runs.flatMap(({ jobs }) => jobs)).toEqual(ids);
 });
 
+it('notes the fonts that a PDF lacks, and undoes nothing that is typed in that moment', async () => {
+  add('menu');
+  const { ticket } = jobFiles(workPath, 'menu');
+  writeFileSync(ticket, JSON.stringify({ original_name: 'menu.pdf', fonts_missing: ['Batang'] }));
+  const typed = amendTicket(ticket, { typed_qty: 70 });
+  runs[0]!.onMessage?.({ job_id: 'menu', ok: true, page_width_pt: 100, fonts_missing: ['Gulim'] });
+  runs[0]!.succeed();
+  await Promise.all([typed, queue.idle()]);
+  expect(readTicket(ticket)).toEqual({ original_name: 'menu.pdf', fonts_missing: ['Gulim'], typed_qty: 70 });
+  expect(raised).toEqual(['menu done']);
+
+  add('menu');
+  (await nextRun(2)).onMessage?.({ job_id: 'menu', ok: true });
+  runs[1]!.succeed();
+  await queue.idle();
+  expect(readTicket(ticket)).toEqual({ original_name: 'menu.pdf', typed_qty: 70 });
+});
+
 it('tries what a crash left unreported again, one by one, after everything that waits', async () => {
   add('first', 'a', 'b', 'c', 'd');
   runs[0]!.succeed();
@@ -104,7 +123,7 @@ it('tries what a crash left unreported again, one by one, after everything that 
   (await nextRun(4)).fail(ended());
   await queue.idle();
   expect(runs.slice(2).map(({ jobs }) => jobs)).toEqual([['later'], ['d']]);
-  await vi.waitFor(() => expect(raised).toEqual(['a done', 'b fail', 'c done', 'd fail']));
+  await vi.waitFor(() => expect(raised.sort()).toEqual(['a done', 'b fail', 'c done', 'd fail']));
   await vi.waitFor(() => expect(existsSync(markerOf('b')) && existsSync(markerOf('d'))).toBe(true));
   expect([readFileSync(markerOf('b'), 'utf8'), readFileSync(markerOf('d'), 'utf8')]).toEqual([
     'ERR_PDF_NO_PAGE',

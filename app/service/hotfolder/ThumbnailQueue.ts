@@ -8,7 +8,7 @@ import type { Service } from '../base/Service.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { getDaemon, RequestExpired } from '../engine/pythonDaemon.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
-import { type Thumbnail, ThumbnailVerdicts } from './ThumbnailVerdicts.ts';
+import { type DrawnPage, type Thumbnail, ThumbnailVerdicts } from './ThumbnailVerdicts.ts';
 
 const BATCH_SIZE = 10;
 const WIDTH = 200;
@@ -99,17 +99,18 @@ export class ThumbnailQueue {
     label: 'PdfThumb' | 'PdfThumb-Retry',
   ): Promise<{ failure: unknown; unreported: Thumbnail[] }> {
     const unreported = new Map(batch.map((thumbnail) => [thumbnail.jobId, thumbnail]));
-    const onMessage = ({ job_id = '', ok, error }: EngineMessage) => {
+    const beingNoted: Promise<void>[] = [];
+    const onMessage = ({ job_id = '', ok, error, ...page }: EngineMessage) => {
       const thumbnail = unreported.get(job_id);
       if (!thumbnail || ok === undefined) return;
       unreported.delete(job_id);
-      if (ok) return this.#succeed(job_id);
       this.#pending.delete(job_id);
-      this.#verdicts.fail(thumbnail, error);
+      if (ok) beingNoted.push(this.#verdicts.succeedWith(page as DrawnPage, thumbnail));
+      else this.#verdicts.fail(thumbnail, error);
     };
-    const onLateMessage = ({ job_id, ok }: EngineMessage) => {
+    const onLateMessage = ({ job_id, ok, ...page }: EngineMessage) => {
       const thumbnail = batch.find(({ jobId }) => jobId === job_id);
-      if (thumbnail && ok) void this.#verdicts.succeedLate(thumbnail);
+      if (thumbnail && ok) void this.#verdicts.succeedLate(page as DrawnPage, thumbnail);
     };
     const request = {
       payload: payloadOf(batch),
@@ -126,6 +127,7 @@ export class ThumbnailQueue {
       failure = error;
       this.service.logger.warn(`[${label}] ${unreported.size} of ${batch.length} unreported: ${messageOf(error)}`);
     }
+    await Promise.all(beingNoted);
     return { failure, unreported: [...unreported.values()] };
   }
 

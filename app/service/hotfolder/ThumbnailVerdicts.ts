@@ -1,17 +1,22 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileExists, replaceFile } from '../../node/files.ts';
+import type { EngineCommands } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { isPdfFault } from '../../shared/partFaults.ts';
 import type { Service } from '../base/Service.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { markOfCutLine } from '../svg/cutLineMarks.ts';
+import { amendTicket } from './jobFolders.ts';
 
 export interface Thumbnail {
   jobId: string;
   pdfPath: string;
   outputPath: string;
 }
+
+/** What the engine has found out while it drew one. */
+export type DrawnPage = Pick<EngineCommands['pdf_thumb']['result'], 'fonts_missing'>;
 
 /** Stands for whatever says nothing to a shop: the part lists know it, and the next start tries such a part again. */
 const NO_REASON = 'PDF 변환 실패';
@@ -30,6 +35,13 @@ export class ThumbnailVerdicts {
   /** The thumbnail is drawn anew: an earlier success no longer counts. */
   expect(jobId: string): void {
     this.#lateSuccesses.delete(jobId);
+  }
+
+  /** The part lists warn of fonts that the PDF lacks, so these are on record before anybody hears of the thumbnail. */
+  async succeedWith({ fonts_missing }: DrawnPage, { jobId, pdfPath }: Thumbnail): Promise<void> {
+    // The part is being deleted, or its record is damaged: nobody would read the warning.
+    await amendTicket(join(dirname(pdfPath), 'ticket.json'), { fonts_missing }).catch(() => undefined);
+    this.succeed(jobId);
   }
 
   succeed(jobId: string): void {
@@ -63,12 +75,12 @@ export class ThumbnailVerdicts {
   }
 
   /** The engine has finished a thumbnail after its time was up. */
-  async succeedLate(thumbnail: Thumbnail): Promise<void> {
+  async succeedLate(page: DrawnPage, thumbnail: Thumbnail): Promise<void> {
     const { jobId } = thumbnail;
     this.#lateSuccesses.add(jobId);
     try {
       await this.#withdrawFailure(thumbnail);
-      this.succeed(jobId);
+      await this.succeedWith(page, thumbnail);
       this.#refreshLists();
     } catch (error) {
       this.service.logger.warn(`[PdfThumb] The late thumbnail of job ${jobId} was not recorded: ${messageOf(error)}`);

@@ -40,11 +40,15 @@ export function readTicket(path: string): JobTicket | null {
 
 const amendments = new KeyedQueue();
 
-/** Adds to a part's record. It fails when there is none. */
+/**
+ * Adds to a part's record; it fails when there is none. Whatever changes a record goes this way, the engine's findings too:
+ * two writers would undo each other's work.
+ */
 export function amendTicket(path: string, fields: Partial<JobTicket>): Promise<void> {
   return amendments.run(path, async () => {
-    const ticket: JobTicket = JSON.parse((await readWhenFree(path)).toString());
-    await replaceFile(path, JSON.stringify({ ...ticket, ...fields }, null, 2));
+    const text = (await readWhenFree(path)).toString();
+    const amended = JSON.stringify({ ...JSON.parse(text), ...fields }, null, 2);
+    if (amended !== text) await replaceFile(path, amended);
   });
 }
 
