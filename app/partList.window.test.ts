@@ -84,6 +84,20 @@ it('lets the mouse move rows, and select digits inside a quantity', async () => 
   expect(await run(partNames)).toEqual([second, first]);
 });
 
+it('has a number replaced by what is typed after a click, and changed after the next one', async () => {
+  const field = `${row('heart <1>.pdf')} .thumb-quantity-input`;
+  const clickAndType = async (...keys: string[]) => {
+    await application.clickWithMouse(field);
+    await application.press(...keys);
+    return quantity('heart <1>.pdf');
+  };
+  await run('document.activeElement.blur()');
+  expect(await clickAndType('7', '0')).toBe('70');
+  expect(await clickAndType('5')).toMatch(/^(570|750|705)$/);
+  await application.press('Escape');
+  expect(await clickAndType('1')).toBe('1');
+});
+
 it('leads the keyboard from row to row, into the quantities, and on behind the list', async () => {
   const [first, second] = (await run(partNames)) as [string, string];
   const ticked = () => run(`[...document.querySelectorAll('.thumb-item input:checked')].map((box) => box.ariaLabel)`);

@@ -72,6 +72,15 @@ export class TestApplication {
     });
   }
 
+  /** Clicks with the mouse itself, which also moves the focus and the cursor. */
+  async clickWithMouse(selector: string): Promise<void> {
+    const [x, y] = await this.#middleOf(selector);
+    await this.#withPage(async (send) => {
+      for (const type of ['mousePressed', 'mouseReleased'])
+        await send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+    });
+  }
+
   /** Pulls the mouse from one element to just below the middle of another, as far as the page can follow. */
   async drag(from: string, to: string): Promise<void> {
     const [start, [x, y]] = [await this.#middleOf(from), await this.#middleOf(to)];

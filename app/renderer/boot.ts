@@ -1,8 +1,10 @@
 import type { SettingsRecords } from '../shared/settingsRecords.ts';
 import { changeLanguage, initRendererI18n, translateStaticDOM } from './i18nRenderer.ts';
+import { selectNumbersOnClick } from './widgets/numberFields.ts';
 
 void start();
 keepStrayDropsOut();
+selectNumbersOnClick();
 if (window.env.NODE_ENV !== 'development') console.log = console.debug = console.info = () => undefined;
 
 async function start(): Promise<void> {
