@@ -5,14 +5,33 @@ export const life = { steps: Number.POSITIVE_INFINITY };
 
 const CHANGES = ['mkdir', 'copyFile', 'link', 'rename', 'rm', 'writeFile'];
 
+/** What the system has been asked for and has not answered yet. */
+const underWay = new Set<unknown>();
+
 /** The module `node:fs/promises` as a mortal application has it. */
 export function filesWhileAlive<Files extends object>(real: Files): Files {
-  const changes = Object.entries(real).filter(([name]) => CHANGES.includes(name));
-  return { ...real, ...Object.fromEntries(changes.map(([name, work]) => [name, whileAlive(work)])) };
+  const mortal = Object.entries(real).map(([name, work]) => {
+    if (typeof work !== 'function') return [name, work];
+    return [name, CHANGES.includes(name) ? whileAlive(work) : followed(work)];
+  });
+  return Object.fromEntries(mortal);
 }
 
 export function whileAlive<Given extends unknown[], T>(work: (...given: Given) => Promise<T>) {
-  return (...given: Given): Promise<T> => (life.steps-- > 0 ? work(...given) : new Promise(() => {}));
+  const change = followed(work);
+  return (...given: Given): Promise<T> => (life.steps-- > 0 ? change(...given) : new Promise(() => {}));
+}
+
+function followed<Given extends unknown[], Answer>(work: (...given: Given) => Answer) {
+  return (...given: Given): Answer => {
+    const answer = work(...given);
+    if (answer instanceof Promise) {
+      underWay.add(answer);
+      const end = () => underWay.delete(answer);
+      answer.then(end, end);
+    }
+    return answer;
+  };
 }
 
 /** Whether the application dies, after so many steps, before the work is done. */
@@ -20,7 +39,9 @@ export async function diesWithin(steps: number, work: () => Promise<unknown>): P
   life.steps = steps;
   const done = work();
   while (life.steps >= 0 && (await Promise.race([done.then(() => false), pause(1)]))) {}
-  await pause(20); // What was under way comes to its end.
+  // Whatever is answered later would find itself alive again, beside the next application.
+  do await pause(20);
+  while (underWay.size > 0);
   const died = life.steps < 0;
   life.steps = Number.POSITIVE_INFINITY;
   return died;
