@@ -38,6 +38,12 @@ it('says in plain words what is wrong with a file, at once and from its record',
     run(`[...document.querySelectorAll('.result-row')].map((row) =>
     [row.classList.contains('danger'), row.querySelector('.result-name .cut').textContent, row.querySelector('.result-text').textContent])`);
   await shows('#intakeJobsChip', 'Done · 2 critical — View results');
+  const isChipShown = async (menu: string) => {
+    await click(`[data-menu=${menu}]`);
+    return run('intakeJobsChip.checkVisibility()');
+  };
+  for (const menu of ['keyring-sheet', 'impose', 'preprocess']) expect(await isChipShown(menu), menu).toBe(false);
+  await vi.waitFor(async () => expect(await isChipShown('customer-intake')).toBe(true));
   await click('#intakeJobsChip');
   await shows('.result-summary', '3 of 3 files finished · 2 critical');
   await vi.waitFor(async () =>

@@ -9,7 +9,7 @@ import { onResume } from './sleep.ts';
 import { createSystemDesktop } from './systemDesktop.ts';
 import { WindowPlaceMemory } from './windowPlace.ts';
 
-export type { WindowPlace, WindowPlaceMemory } from './windowPlace.ts';
+export type { WindowPlaceMemory } from './windowPlace.ts';
 
 /** The parts of the host that need no browser. */
 export interface DesktopParts {

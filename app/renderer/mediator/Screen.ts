@@ -47,6 +47,10 @@ export interface DrawnPage {
   /** Which of the product's pages is drawn. */
   chooseSubtab?(): void;
   draw(screens: Controllers): unknown;
+  /** Asks for the parts that it shows. From then on the application nests with the settings of its product. */
+  readonly list?: 'HOTFOLDER.GET_QUEUED_LIST' | 'HOTFOLDER.GET_STICKER_QUEUED_LIST';
+  /** Told within the window once the page is there. */
+  readonly event?: 'MenuChangedToKeyring' | 'MenuChangedToSticker' | 'MenuChangedToPreprocess';
 }
 
 /** Covers the content area with a view of its own, and raises its menu event itself. */

@@ -18,9 +18,7 @@ import type {
   Type3RgbSummary,
 } from '../../../shared/intake/jobSummaries.ts';
 import type { Type3RgbFix } from '../../../shared/intake/spot2cmykCommand.ts';
-import { summariseFindings } from '../report/findings/index.ts';
-
-const MOST_LISTED_PAGES = 40;
+import { MOST_LISTED_PAGES, summariseFindings } from '../report/findings/index.ts';
 
 /** Numbers count findings. */
 const NOTHING_FOUND: Partial<InspectSummary> = {

@@ -68,6 +68,7 @@ export class LeftMenuMediator extends ScreenMediator {
       other.ariaCurrent = other === item ? 'page' : null;
     }
     this.syncPageTitle();
+    this.screens.mainTopMenuMediator.showButtonsOfScreen();
     this.screens.troubleMediator.show();
     const view = this.activeScreen()?.view;
     if (view && 'draw' in view) {
@@ -86,26 +87,18 @@ export class LeftMenuMediator extends ScreenMediator {
     config.menuType = page.product;
     window.qk.send('qk:admin:close');
     showContent(true);
-    this.screens.mainTopMenuMediator.showButtonsOfScreen();
     this.syncSettingsButton();
     page.draw(this.screens);
-    this.#announce(page.product);
+    this.#announce(page);
     void this.hotfolderGuide.refresh(this.activeMenu());
   }
 
-  /** Asks for what the page shows, and has the application nest with this product's settings. */
-  #announce(product: string): void {
-    if (product === 'keyring') {
-      this.tellApplication('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' });
-      this.tellApplication('SETTINGS.SWITCH_NESTING_CONFIG', { productType: 'keyring' });
-      this.notification('MenuChangedToKeyring');
-    } else if (product === 'sticker') {
-      this.tellApplication('HOTFOLDER.GET_STICKER_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_STICKER_QUEUED_LIST' });
-      this.tellApplication('SETTINGS.SWITCH_NESTING_CONFIG', { productType: 'sticker' });
-      this.notification('MenuChangedToSticker');
-    } else if (product === 'preprocess') {
-      this.notification('MenuChangedToPreprocess');
+  #announce({ product, list, event }: DrawnPage): void {
+    if (list) {
+      this.tellApplication(list, {});
+      this.tellApplication('SETTINGS.SWITCH_NESTING_CONFIG', { productType: product });
     }
+    if (event) this.notification(event);
   }
 
   #bindCollapsing(): void {

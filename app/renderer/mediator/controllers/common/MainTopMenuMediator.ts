@@ -13,6 +13,7 @@ const SCREEN_BUTTONS = [
   'settingsBtn',
   'intakeSettingsBtn',
   'intakeDirectAddBtn',
+  'intakeJobsChip',
 ] as const;
 export type HeaderButton = (typeof SCREEN_BUTTONS)[number];
 

@@ -31,5 +31,5 @@ export const customerIntake: Screen = {
   },
   start: ({ customerIntakeMediator }) => customerIntakeMediator.startupEnter(),
   dependsOn: ['direct_intake', 'intake_left', 'intake_sends'],
-  buttons: ['intakeSettingsBtn', 'intakeDirectAddBtn'],
+  buttons: ['intakeSettingsBtn', 'intakeDirectAddBtn', 'intakeJobsChip'],
 };

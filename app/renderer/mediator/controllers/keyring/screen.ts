@@ -25,6 +25,8 @@ export const freeformNesting: Screen = {
   },
   view: {
     product: 'keyring',
+    list: 'HOTFOLDER.GET_QUEUED_LIST',
+    event: 'MenuChangedToKeyring',
     chooseSubtab: () => {
       config.currentNestSubtab = 'irregular';
     },

@@ -17,6 +17,7 @@ export const preprocessing: Screen = {
   },
   view: {
     product: 'preprocess',
+    event: 'MenuChangedToPreprocess',
     draw: ({ preprocessThumbMediator }) => preprocessThumbMediator.renderNestLayout(),
   },
   settings: {

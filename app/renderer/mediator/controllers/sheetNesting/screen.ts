@@ -25,6 +25,8 @@ export const sheetNesting: Screen = {
   },
   view: {
     product: 'keyring',
+    list: 'HOTFOLDER.GET_QUEUED_LIST',
+    event: 'MenuChangedToKeyring',
     chooseSubtab: () => {
       config.currentNestSubtab = 'sheet';
     },

@@ -19,6 +19,8 @@ const DEPENDS_ON = spotsOfParts('hotfolder-sticker', 'jobs');
 /** Both screens show the parts of one hot folder. */
 const pageOf = (tab: StickerTab): DrawnPage => ({
   product: 'sticker',
+  list: 'HOTFOLDER.GET_STICKER_QUEUED_LIST',
+  event: 'MenuChangedToSticker',
   chooseSubtab: () => {
     config.currentStickerSubtab = tab;
   },

@@ -50,7 +50,8 @@ interface Told<Code extends IntakeCode> {
   readonly screen: ((finding: IntakeFinding<Code>) => Partial<InspectSummary>) | null;
 }
 
-const MOST_LISTED_PAGES = 40;
+/** Of one finding, in what the screen learns of it. */
+export const MOST_LISTED_PAGES = 40;
 
 /** In the order in which the report has them: what keeps a file from being printed comes first. */
 const FINDINGS: { readonly [Code in IntakeCode]: Told<Code> } = {

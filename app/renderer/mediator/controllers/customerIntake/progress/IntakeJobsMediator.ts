@@ -14,14 +14,16 @@ import { keepJobs } from './keepJobs.ts';
 const TICK_MS = 1000;
 const NOTICE_MS = 8000;
 
-/** How customers' files are getting on: a chip in the header, and behind it the window with their results. */
+/**
+ * How customers' files are getting on: a chip in the header, and behind it the window with their results. On other screens
+ * the header hides the chip, which would read like the result of their own work.
+ */
 export class IntakeJobsMediator extends ScreenMediator {
   #snapshot: IntakeJobSnapshot | null = null;
   #jobs = new Map<string, IntakeJob>();
   /** Id of the ended batch whose results the user has looked at. */
   #acknowledged: string | null = null;
   #outline: OutlineStatus | null = null;
-  #isOnIntakeMenu = true; // The window begins there.
   #tick: ReturnType<typeof setInterval> | undefined;
   #results!: ResultsWindow;
 
@@ -107,32 +109,6 @@ export class IntakeJobsMediator extends ScreenMediator {
 
   // ---- The chip --------------------------------------------------------------------------------
 
-  respondToMenuChangedToCustomerIntake(): void {
-    this.#menuChanged(true);
-  }
-
-  respondToMenuChangedToImpose(): void {
-    this.#menuChanged(false);
-  }
-
-  respondToMenuChangedToKeyring(): void {
-    this.#menuChanged(false);
-  }
-
-  respondToMenuChangedToSticker(): void {
-    this.#menuChanged(false);
-  }
-
-  respondToMenuChangedToPreprocess(): void {
-    this.#menuChanged(false);
-  }
-
-  /** On other screens it would read like the result of their own work. */
-  #menuChanged(isIntake: boolean): void {
-    this.#isOnIntakeMenu = isIntake;
-    this.#drawChip();
-  }
-
   #changed(): void {
     this.#draw();
     const isBusy = this.#snapshot?.active || isOutlineBusy(this.#outline);
@@ -157,7 +133,7 @@ export class IntakeJobsMediator extends ScreenMediator {
   }
 
   #drawChip(): void {
-    drawChip(element('intakeJobsChip'), this.#isOnIntakeMenu ? this.#view : null);
+    drawChip(element('intakeJobsChip'), this.#view);
   }
 
   async #chipClicked(): Promise<void> {

@@ -2,9 +2,9 @@ import { t } from '../../../../i18nRenderer.ts';
 import { html } from '../../../../widgets/markup.ts';
 import type { ChipView } from './chipView.ts';
 
-/** Null: the chip is hidden. */
+/** Null: there is nothing to say. */
 export function drawChip(chip: HTMLElement, view: ChipView | null): void {
-  chip.classList.toggle('hidden', view === null);
+  chip.hidden = view === null;
   if (!view) return;
   if (chip.childElementCount === 0) {
     chip.innerHTML =
