@@ -43,7 +43,8 @@ export async function bringOut(workFolder: string, run: string): Promise<Confirm
 /** All files or none: without them nothing may be recorded and no part may leave the queue, now or later. */
 export async function giveUp(run: string): Promise<void> {
   const accepted = await readNote(run);
-  await rm(join(run, CONFIRMATION), { force: true });
+  // A virus scanner may hold it. If it stayed, the sheet would come out after the next start, beside another with its parts.
+  await rm(join(run, CONFIRMATION), { force: true, recursive: true, maxRetries: 5 });
   // On a drive that is away, files stay that nobody prints: they have no names yet.
   if (accepted && isNumbered(accepted)) await withdraw(accepted.delivery).catch(() => {});
 }
