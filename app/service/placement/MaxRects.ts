@@ -16,18 +16,28 @@ export function exact(length: number): number {
   return Math.round(length * PER_MM) / PER_MM;
 }
 
-/** Packs boxes onto one sheet: each goes to the free rectangle that it leaves with the narrowest strip. */
+/** A box goes to the free rectangle for which this is least. */
+const ORDERS = {
+  /** That one is left with the narrowest strip. */
+  tight: (free: Rect, w: number, h: number) => Math.min(free.w - w, free.h - h),
+  // The other direction only decides between places that are level.
+  rows: ({ x, y }: Rect) => y * 1e4 + x,
+  columns: ({ x, y }: Rect) => x * 1e4 + y,
+};
+
+export type PackingOrder = keyof typeof ORDERS;
+
+/** Packs boxes onto one sheet. */
 export class MaxRects {
   readonly placed: PlacedSheetBox[] = [];
   /** May overlap one another; none lies wholly inside another. */
   #freeRects: Rect[];
-  /** The smallest sizes that found no place. Free rectangles only shrink, so whatever is as large finds none either. */
-  #refused: Pick<Rect, 'w' | 'h'>[] = [];
 
   constructor(
     readonly sheetW: number,
     readonly sheetH: number,
     readonly padding = 0,
+    readonly order: PackingOrder = 'tight',
   ) {
     this.#freeRects = [{ x: 0, y: 0, w: Math.round(sheetW * PER_MM), h: Math.round(sheetH * PER_MM) }];
   }
@@ -47,49 +57,34 @@ export class MaxRects {
 
   hasRoomFor(box: SheetBox): boolean {
     const { w, h } = this.#withGap(box);
-    return this.#bestShortSideFit(w, h) !== undefined;
+    return this.#bestFreeRect(w, h) !== undefined;
   }
 
   /** False when no free rectangle takes the box. */
   insert(box: SheetBox): boolean {
     const { w, h } = this.#withGap(box);
-    const free = this.#bestShortSideFit(w, h);
-    if (free) this.#place(box, { x: free.x, y: free.y, w, h });
-    return free !== undefined;
-  }
-
-  /** False when something else lies there. At the sheet's edge, rounding pushes nothing beyond it. */
-  insertAt(box: SheetBox, x: number, y: number): boolean {
-    const { w, h } = this.#withGap(box);
-    const [lastX, lastY] = [Math.round(this.sheetW * PER_MM) - w, Math.round(this.sheetH * PER_MM) - h];
-    const used = { x: Math.min(Math.round(x * PER_MM), lastX), y: Math.min(Math.round(y * PER_MM), lastY), w, h };
-    const isFree = this.#freeRects.some((free) => contains(free, used));
-    if (isFree) this.#place(box, used);
-    return isFree;
+    const free = this.#bestFreeRect(w, h);
+    if (!free) return false;
+    this.placed.push({ ...box, x: free.x / PER_MM, y: free.y / PER_MM });
+    this.#occupy({ x: free.x, y: free.y, w, h });
+    return true;
   }
 
   #withGap({ w, h }: SheetBox) {
     return { w: Math.round((w + this.padding) * PER_MM), h: Math.round((h + this.padding) * PER_MM) };
   }
 
-  #place(box: SheetBox, used: Rect): void {
-    this.placed.push({ ...box, x: used.x / PER_MM, y: used.y / PER_MM });
-    this.#occupy(used);
-  }
-
-  #bestShortSideFit(w: number, h: number): Rect | undefined {
-    if (this.#refused.some((size) => w >= size.w && h >= size.h)) return undefined;
+  #bestFreeRect(w: number, h: number): Rect | undefined {
     let best: Rect | undefined;
-    let bestRest = Number.POSITIVE_INFINITY;
+    let least = Number.POSITIVE_INFINITY;
     for (const free of this.#freeRects) {
       if (!(free.w >= w && free.h >= h)) continue;
-      const rest = Math.min(free.w - w, free.h - h);
-      if (rest < bestRest) {
+      const rank = ORDERS[this.order](free, w, h);
+      if (rank < least) {
         best = free;
-        bestRest = rest;
+        least = rank;
       }
     }
-    if (!best) this.#refused = [...this.#refused.filter((size) => size.w < w || size.h < h), { w, h }];
     return best;
   }
 

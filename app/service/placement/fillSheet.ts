@@ -1,68 +1,74 @@
 import type { PlacedSheetBox, SheetBox } from '../../shared/channels/index.ts';
 import type { Box } from '../../shared/geometry/polygon.ts';
-import { distanceBetween, isCovered, type Page, type RoundMark } from '../../shared/nest/registerMarks.ts';
-import { exact, type MaxRects } from './MaxRects.ts';
+import { isCovered, type RoundMark } from '../../shared/nest/registerMarks.ts';
+import { exact, type MaxRects, type PackingOrder } from './MaxRects.ts';
 
 export interface PackedBox {
   box: SheetBox;
   placed: PlacedSheetBox;
 }
 
+type EmptySheet = (order?: PackingOrder) => MaxRects;
+
 interface Surroundings {
   /** From these, boxes always keep the gap away; */
   taken: readonly Box[];
-  /** from these as far as they leave room for it. */
+  /** from these, where nothing is taken, as far as they leave room for it. */
   marks: readonly RoundMark[];
   /** Boxes may be turned by 90 degrees. */
   rotate: boolean;
 }
 
-/** Where areas are taken, straight rows without the boxes there often hold more than rows around them. */
 export function fillSheet(
   boxes: readonly SheetBox[],
-  emptySheet: () => MaxRects,
+  emptySheet: EmptySheet,
   { taken, marks, rotate }: Surroundings,
 ): PackedBox[] {
   const sheet = emptySheet();
   const rows = pack(boxes, sheet, rotate);
-  if (taken.length === 0 && !marks.some((mark) => isCovered(mark, sheet.placed))) return rows;
+  if (taken.length > 0) {
+    // Straight rows without the boxes there often hold more than rows around the areas.
+    const [restX, restY] = restBeside(rows, sheet);
+    const ways = [move(rows, restX / 2, restY / 2), rows].map((way) => withoutAreas(way, taken, sheet));
+    return fullest([...ways, pack(boxes, sheetWithout(taken, emptySheet()), rotate)]);
+  }
+  return coversSome(marks, rows) ? fillBesideMarks(boxes, rows[0]!.box, emptySheet, marks, rotate) : rows;
+}
 
-  const areas = [...taken, ...marks.map(areaOfMark)];
-  const { restX, restY, rowsAt } = movableRows(rows, sheet, areas);
-  const inTheMiddle = rowsAt(restX / 2, restY / 2);
-  const sheetWithout = (blocked: readonly Box[]) => {
-    const rest = emptySheet();
-    for (const area of blocked) rest.block(area);
-    return rest;
-  };
-  if (marks.length === 0) return fullest([inTheMiddle, rowsAt(0, 0), pack(boxes, sheetWithout(areas), rotate)]);
+/** Boxes that are too large for any place beside the marks get sheets of their own when it is their turn. */
+function fillBesideMarks(
+  boxes: readonly SheetBox[],
+  first: SheetBox,
+  emptySheet: EmptySheet,
+  marks: readonly RoundMark[],
+  rotate: boolean,
+): PackedBox[] {
+  const areas = marks.map(areaOfMark);
+  const room = sheetWithout(areas, emptySheet());
+  const isTooLarge = (box: SheetBox) => !eitherWay(box, rotate, (way) => room.hasRoomFor(way));
+  const forLarge = isTooLarge(first);
+  const ofThisSheet = boxes.filter((box) => isTooLarge(box) === forLarge);
+  const sheet = emptySheet();
+  const rows = pack(ofThisSheet, sheet, rotate);
+  if (forLarge) return leaveMarksFree(rows, sheet, marks);
 
-  // Few pages stay near the sheet's corner: in its middle they would waste the rest of it.
   const beside = Math.min(...areas.map(({ maxX }) => maxX)) + sheet.padding;
   const below = Math.min(...areas.map(({ maxY }) => maxY)) + sheet.padding;
-  const sheets = { empty: sheetWithout(areas), besideMarks: sheetWithout(areas), withMarks: sheetWithout(taken) };
-  const around = packAroundMarks(boxes, sheets, marks, rotate);
-  return fullest([rowsAt(beside, 0), rowsAt(0, below), rowsAt(beside, below), around, rowsAt(0, 0), inTheMiddle]);
+  // What is straight is cut more easily: it goes first where it holds as much.
+  return fullest([
+    withoutAreas(move(rows, beside, 0), areas, sheet),
+    withoutAreas(move(rows, 0, below), areas, sheet),
+    pack(ofThisSheet, sheetWithout(areas, emptySheet('rows')), rotate),
+    pack(ofThisSheet, sheetWithout(areas, emptySheet('columns')), rotate),
+  ]);
 }
 
-/** Packed rows as they are in another place of the sheet, without the boxes that can't lie there. */
-function movableRows(rows: readonly PackedBox[], { placed, sheetW, sheetH, padding }: MaxRects, areas: readonly Box[]) {
-  const restX = sheetW - padding - placed.reduce((most, { x, w }) => Math.max(most, x + w), 0);
-  const restY = sheetH - padding - placed.reduce((most, { y, h }) => Math.max(most, y + h), 0);
-  const isFree = ({ placed: { x, y, w, h } }: PackedBox) =>
-    exact(x + w + padding) <= exact(sheetW) &&
-    exact(y + h + padding) <= exact(sheetH) &&
-    !areas.some((area) => isTooClose({ x, y, w, h }, area, padding));
-  const rowsAt = (aside: number, down: number) =>
-    rows
-      .map(({ box, placed }) => ({ box, placed: { ...placed, x: placed.x + aside, y: placed.y + down } }))
-      .filter(isFree);
-  return { restX, restY, rowsAt };
-}
-
-function fullest(ways: readonly PackedBox[][]): PackedBox[] {
-  const areaOf = (page: readonly PackedBox[]) => page.reduce((area, { box }) => area + box.w * box.h, 0);
-  return ways.reduce((best, other) => (areaOf(other) > areaOf(best) ? other : best));
+/** Without the whole gap there may be a place beside the marks. */
+function leaveMarksFree(packed: readonly PackedBox[], sheet: MaxRects, marks: readonly RoundMark[]): PackedBox[] {
+  const [restX, restY] = restBeside(packed, sheet);
+  const shares = [0.5, 0, 1];
+  const ways = shares.flatMap((aside) => shares.map((down) => move(packed, aside * restX, down * restY)));
+  return ways.find((way) => !coversSome(marks, way)) ?? [...packed];
 }
 
 function pack(boxes: readonly SheetBox[], sheet: MaxRects, rotate: boolean): PackedBox[] {
@@ -71,49 +77,51 @@ function pack(boxes: readonly SheetBox[], sheet: MaxRects, rotate: boolean): Pac
     .map((box, index) => ({ box, placed: sheet.placed[index]! }));
 }
 
-/** Boxes that are too large for a place beside the marks are packed as if there were none. */
-function packAroundMarks(
-  boxes: readonly SheetBox[],
-  { empty, besideMarks, withMarks }: Record<'empty' | 'besideMarks' | 'withMarks', MaxRects>,
-  marks: readonly RoundMark[],
-  rotate: boolean,
+/** Upright, or on its side where that is allowed. */
+function eitherWay(box: SheetBox, rotate: boolean, fits: (way: SheetBox) => boolean): boolean {
+  return fits(box) || (rotate && box.w !== box.h && fits({ ...box, w: box.h, h: box.w, rotated: true }));
+}
+
+function sheetWithout(areas: readonly Box[], sheet: MaxRects): MaxRects {
+  for (const area of areas) sheet.block(area);
+  return sheet;
+}
+
+/** What is left to the right of all boxes, and below them. */
+function restBeside(packed: readonly PackedBox[], { sheetW, sheetH, padding }: MaxRects): [number, number] {
+  const right = packed.reduce((most, { placed: { x, w } }) => Math.max(most, x + w), 0);
+  const bottom = packed.reduce((most, { placed: { y, h } }) => Math.max(most, y + h), 0);
+  return [sheetW - padding - right, sheetH - padding - bottom];
+}
+
+function move(packed: readonly PackedBox[], aside: number, down: number): PackedBox[] {
+  return packed.map(({ box, placed }) => ({ box, placed: { ...placed, x: placed.x + aside, y: placed.y + down } }));
+}
+
+/** Only the boxes that lie on the sheet and keep the gap from the areas. */
+function withoutAreas(
+  packed: readonly PackedBox[],
+  areas: readonly Box[],
+  { sheetW, sheetH, padding }: MaxRects,
 ): PackedBox[] {
-  const isLarge = (box: SheetBox) => !eitherWay(box, rotate, (way) => empty.hasRoomFor(way));
-  if (!boxes.some(isLarge)) return pack(boxes, besideMarks, rotate);
-  return boxes.flatMap((box) => {
-    const [sheet, other] = isLarge(box) ? [withMarks, besideMarks] : [besideMarks, withMarks];
-    const isIn = isLarge(box)
-      ? insertLarge(box, sheet, marks, rotate)
-      : eitherWay(box, rotate, (way) => sheet.insert(way));
-    if (!isIn) return [];
-    const placed = sheet.placed.at(-1)!;
-    const { x, y, w, h } = placed;
-    other.block({ minX: x, minY: y, maxX: x + w, maxY: y + h });
-    return [{ box, placed }];
+  return packed.filter(({ placed: { x, y, w, h } }) => {
+    const isOnSheet = exact(x + w + padding) <= exact(sheetW) && exact(y + h + padding) <= exact(sheetH);
+    const distanceTo = ({ minX, minY, maxX, maxY }: Box) =>
+      Math.max(minX - (x + w), x - maxX, minY - (y + h), y - maxY);
+    return isOnSheet && areas.every((area) => exact(distanceTo(area)) >= exact(padding));
   });
 }
 
-/** It may still leave the marks alone, only not the whole gap. */
-function insertLarge(box: SheetBox, sheet: MaxRects, marks: readonly RoundMark[], rotate: boolean): boolean {
-  const { w, h } = box;
-  const [aside, down] = [sheet.sheetW - sheet.padding - w, sheet.sheetH - sheet.padding - h];
-  const places = [0, 0.5, 1].flatMap((right) => [0, 0.5, 1].map((low) => ({ x: right * aside, y: low * down, w, h })));
-  const toMarks = (place: (typeof places)[0]) => Math.min(...marks.map((mark) => distanceBetween(place, mark)));
-  const best = places.reduce((farthest, place) => (toMarks(place) > toMarks(farthest) ? place : farthest));
-  if (marks.some((mark) => isCovered(mark, [best]))) return eitherWay(box, rotate, (way) => sheet.insert(way));
-  return sheet.insertAt(box, best.x, best.y);
+function fullest(ways: readonly PackedBox[][]): PackedBox[] {
+  const areaOf = (page: readonly PackedBox[]) => page.reduce((area, { box }) => area + box.w * box.h, 0);
+  return ways.reduce((best, other) => (areaOf(other) > areaOf(best) ? other : best));
+}
+
+function coversSome(marks: readonly RoundMark[], packed: readonly PackedBox[]): boolean {
+  const page = packed.map(({ placed }) => placed);
+  return marks.some((mark) => isCovered(mark, page));
 }
 
 function areaOfMark({ centre: [x, y], radius }: RoundMark): Box {
   return { minX: x - radius, minY: y - radius, maxX: x + radius, maxY: y + radius };
-}
-
-function isTooClose({ x, y, w, h }: Page, { minX, minY, maxX, maxY }: Box, gap: number): boolean {
-  const between = Math.max(minX - (x + w), x - maxX, minY - (y + h), y - maxY);
-  return exact(between) < exact(gap);
-}
-
-/** Upright, or on its side where that is allowed. */
-function eitherWay(box: SheetBox, rotate: boolean, fits: (way: SheetBox) => boolean): boolean {
-  return fits(box) || (rotate && box.w !== box.h && fits({ ...box, w: box.h, h: box.w, rotated: true }));
 }

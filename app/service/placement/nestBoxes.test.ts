@@ -137,6 +137,28 @@ test.each([
   expect(marks.filter((mark) => pages.some((page) => isCovered(mark, page)))).toEqual([]);
 });
 
+test.each([
+  { w: 97, h: 64, without: 36, beside: 34 },
+  { w: 295, h: 46, without: 16, beside: 15 },
+  { w: 90, h: 50, without: 42, beside: 42 },
+])('where equal pages fill the sheet to its edges, the marks cost the fewest that they can: $w x $h', (format) => {
+  const { w, h, without, beside } = format;
+  const pack = (more: BoxNestOptions) =>
+    nestBoxes([{ id: 'page', w, h, copies: 500 }], 600, 400, { rotate: false, mostSheets: 1, ...more });
+  const marks = cornerMarks({ sheet: [600, 400] });
+  expect([pack({}), pack({ marks })].map(({ stats }) => stats.placedCount)).toEqual([without, beside]);
+});
+
+test('a page as large as the sheet has its turn before endless small ones', () => {
+  const boxes = [{ id: 'card', w: 90, h: 50, copies: 100_000 }, ...copies(1, 310, 448)];
+  const { pages } = nestBoxes(boxes, ...pressSheet, {
+    rotate: false,
+    marks: cornerMarks({ sheet: pressSheet }),
+    mostSheets: 2,
+  });
+  expect(pages.map(([first]) => first!.w)).toEqual([310, 90]);
+});
+
 test('pages stay where they were when a margin keeps them off the marks, and near the corner when few', () => {
   const [sheetW, sheetH] = pressSheet;
   const marks = cornerMarks({ sheet: pressSheet });

@@ -3,7 +3,7 @@ import type { Box } from '../../shared/geometry/polygon.ts';
 import type { RoundMark } from '../../shared/nest/registerMarks.ts';
 import { copyId } from '../../shared/nest/sheetNesting.ts';
 import { fillSheet } from './fillSheet.ts';
-import { exact, MaxRects } from './MaxRects.ts';
+import { exact, MaxRects, type PackingOrder } from './MaxRects.ts';
 
 export interface BoxNestOptions {
   /** Gap between boxes. */
@@ -63,7 +63,7 @@ export function nestBoxes(
   let placedCount = 0;
   while (pages.length < mostSheets && placedCount < mostCopies) {
     // The last box of a row and of a column needs no gap behind it: the sheet is larger by that gap.
-    const emptySheet = () => new MaxRects(width + padding, height + padding, padding);
+    const emptySheet = (order?: PackingOrder) => new MaxRects(width + padding, height + padding, padding, order);
     const page = fillSheet(waiting.forOneSheet(), emptySheet, { taken, marks: marksInside, rotate });
     if (page.length === 0) break;
     waiting.take(new Set(page.map(({ box }) => box)));

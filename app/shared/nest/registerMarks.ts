@@ -31,7 +31,7 @@ export function marksWithWhite(
   });
 }
 
-export interface Page {
+interface Page {
   x: number;
   y: number;
   w: number;
@@ -39,7 +39,7 @@ export interface Page {
 }
 
 /** From the page's edge to the mark's; below 0 they overlap. */
-export function distanceBetween({ x, y, w, h }: Page, { centre: [markX, markY], radius }: RoundMark): number {
+function distanceBetween({ x, y, w, h }: Page, { centre: [markX, markY], radius }: RoundMark): number {
   const [aside, down] = [Math.max(x - markX, markX - x - w, 0), Math.max(y - markY, markY - y - h, 0)];
   return Math.hypot(aside, down) - radius;
 }
