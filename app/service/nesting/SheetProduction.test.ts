@@ -147,6 +147,17 @@ it.each([
   },
 );
 
+it('gives no copies back of a sheet that is out, also when its end can’t be noted', async () => {
+  vi.mocked(sheets.finishSheet).mockImplementationOnce(() => {
+    throw new Error('database is locked');
+  });
+  expect(await new SheetProduction(context).produce(packedSheet())).toBe(join(outputDir, '0001.pdf'));
+  expect(waiting()).toEqual(['16 menu']);
+  await new SheetProduction(context).start();
+  await vi.waitFor(() => expect(sheets.acceptedSheets()).toEqual([]));
+  expect([produced(), waiting()]).toEqual([['0001.pdf'], ['16 menu']]);
+});
+
 it('refuses a sheet whose copies no longer all wait', () => {
   const production = new SheetProduction(context);
   const isRefused = () => expect(() => production.produce(packedSheet())).toThrow(SHEET_OUTDATED);

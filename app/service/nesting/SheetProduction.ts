@@ -1,7 +1,7 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { copyBeside, findCopy } from '../../node/deliverFile.ts';
-import { fileExists } from '../../node/files.ts';
+import { fileExists, removeWhenFree } from '../../node/files.ts';
 import type { SheetPdfOrder } from '../../shared/channels/index.ts';
 import type { EnginePayload } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
@@ -71,11 +71,15 @@ export class SheetProduction extends Service implements Responds<'DatabaseOpened
 
   #finish(accepted: AcceptedSheet): Promise<string> {
     return this.#queue.run(async () => {
-      const made = madePdf(accepted);
-      const path = await this.#deliver(accepted, made);
+      const path = await this.#deliver(accepted, madePdf(accepted));
       recordSheet(accepted, path);
-      this.#jobs.finishSheet(accepted);
-      await rm(made, { force: true });
+      try {
+        this.#jobs.finishSheet(accepted);
+        await removeWhenFree(madePdf(accepted));
+      } catch (error) {
+        // The sheet is out, and its copies must not come back to the list: the next start goes on here.
+        log.error(`${accepted.processId} still counts as accepted: ${messageOf(error)}`);
+      }
       return path;
     });
   }
@@ -87,7 +91,7 @@ export class SheetProduction extends Service implements Responds<'DatabaseOpened
     await tell();
     this.#jobs.giveUpSheet(accepted);
     this.#refreshList();
-    await rm(madePdf(accepted), { force: true });
+    await removeWhenFree(madePdf(accepted));
   }
 
   /** The PDF is made elsewhere: other programs may watch the output folder. */
