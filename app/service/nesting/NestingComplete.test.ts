@@ -12,8 +12,15 @@ import { diesWithin, life } from './lifeSpan.ts';
 import { NestingComplete } from './NestingComplete.ts';
 import { resolveOutputTarget } from './outputNames.ts';
 
+/** The disk of the user's data; the output folder lies on another. */
+const disk = vi.hoisted(() => ({ isFull: false }));
 vi.mock('node:fs/promises', async (original) => {
-  return (await import('./lifeSpan.ts')).filesWhileAlive(await original());
+  const files = (await import('./lifeSpan.ts')).filesWhileAlive(await original<typeof import('node:fs/promises')>());
+  const writeFile: typeof files.writeFile = async (...given) => {
+    if (disk.isFull) throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+    return files.writeFile(...given);
+  };
+  return { ...files, writeFile };
 });
 /** What happens while the application waits. */
 const meanwhile = vi.hoisted(() => ({ passes: () => {} }));
@@ -342,6 +349,16 @@ it('does not print a sheet again that has been fetched from the output folder wh
     outcomes.add(`${fetched.length} fetched, ${recorded[0]} recorded`);
   }
   expect([...outcomes]).toEqual(['0 fetched, 0 recorded', '0 fetched, 1 recorded', '1 fetched, 1 recorded']);
+});
+
+it('leaves no empty folder for each try when the user’s disk is full after a restart', async () => {
+  const job = finishedJob();
+  await confirmUntilKilled(job, 2);
+  disk.isFull = true;
+  await restart();
+  disk.isFull = false;
+  const { dateDirPath } = await resolveOutputTarget(output);
+  expect([readdirSync(dateDirPath), (await traces(job)).run]).toEqual([[], false]);
 });
 
 it('finishes what was left as soon as the job database can be opened', async () => {

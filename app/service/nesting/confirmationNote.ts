@@ -31,11 +31,14 @@ export async function writeNote(run: string, note: ConfirmationNote): Promise<vo
 /** Brings the noted sheet into the output folder; it goes on where an earlier try has ended. */
 export async function bringOut(workFolder: string, run: string): Promise<Confirmed> {
   const accepted = (await readNote(run))!;
-  const sheet = 'delivery' in accepted ? accepted : await number(accepted.confirmation, workFolder);
+  const sheet = isNumbered(accepted) ? accepted : await number(accepted.confirmation, workFolder);
   if ('comesOut' in sheet && (await hasComeOut(sheet.delivery))) return sheet;
   const { confirmation, delivery, since } = sheet;
   const confirmed = { confirmation, delivery, since };
-  await writeNote(run, confirmed);
+  await writeNote(run, confirmed).catch(async (error) => {
+    if (!isNumbered(accepted)) await withdraw(delivery); // Nobody would know of its number.
+    throw error;
+  });
   await deliver(delivery, () => writeNote(run, { ...confirmed, comesOut: true }));
   return confirmed;
 }
