@@ -1,4 +1,4 @@
-import { readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appendToLog } from './logFile.ts';
@@ -15,4 +15,14 @@ test('a log names no whole phone number, and gives way to a new one when it has 
   for (const line of ['old', 'new ', 'newer']) appendToLog(other, line);
   expect(readFileSync(other, 'utf8')).toBe('new newer');
   expect(readFileSync(`${other}.1`).subarray(-3).toString()).toBe('old');
+});
+
+test('a new log that another thread has begun does not take the place of the large one', () => {
+  const log = join(runtime().userDataDir, 'c.log');
+  writeFileSync(log, '');
+  truncateSync(log, 20 * 1024 * 1024 - 1);
+  appendToLog(log, '1');
+  renameSync(log, `${log}.1`);
+  appendToLog(log, '2');
+  expect([log, `${log}.1`].map((path) => statSync(path).size)).toEqual([1, 20 * 1024 * 1024]);
 });

@@ -13,9 +13,16 @@ export function appendToLog(path: string, text: string): void {
     const before = sizes.get(path) ?? statSync(path, { throwIfNoEntry: false })?.size ?? 0;
     appendFileSync(path, masked);
     const size = before + Buffer.byteLength(masked);
-    sizes.set(path, size > MOST_BYTES ? 0 : size);
-    if (size > MOST_BYTES) renameSync(path, `${path}.1`);
+    sizes.set(path, size);
+    if (size > MOST_BYTES) giveWay(path);
   } catch {
     // A full or read-only disk must not stop the work that is being logged.
   }
+}
+
+/** Threads and processes write to the same logs: another one may have begun a new one, which is still small. */
+function giveWay(path: string): void {
+  const { size } = statSync(path);
+  sizes.set(path, size > MOST_BYTES ? 0 : size);
+  if (size > MOST_BYTES) renameSync(path, `${path}.1`);
 }

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { appendToLog } from '../../node/logFile.ts';
 import { runtime } from '../../node/runtime.ts';
@@ -12,12 +12,13 @@ export function debugLog(fileName: string): (text: string) => void {
   };
 }
 
-/** Has a log begin anew. */
-export function removeDebugLog(fileName: string): void {
+/** Has a log begin anew. That of the run before stays beside it: it may tell why that run came to its end. */
+export function renewDebugLog(fileName: string): void {
+  const path = join(userDataFolder(), fileName);
   try {
-    rmSync(join(userDataFolder(), fileName), { force: true });
+    renameSync(path, `${path}.1`);
   } catch {
-    // Somebody reads it: it goes on.
+    // There is none yet, or somebody reads it: it goes on.
   }
 }
 

@@ -6,7 +6,7 @@ import { makePdf } from '../../../engine/testing/makePdf.ts';
 import { runtime } from '../../node/runtime.ts';
 import type { EngineMessage, EnginePayload } from '../../shared/engineCommands.ts';
 import { Config } from '../../shared/mediator/Config.ts';
-import { killAllSpawnedProcesses, type SpawnOptions, spawnPython } from './spawnPython.ts';
+import { killAllSpawnedProcesses, type SpawnOptions, spawnPython, startSpawnLog } from './spawnPython.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'one-shot-'));
 const config = Config.instance;
@@ -25,7 +25,7 @@ function runScript(code: string, options: Omit<Partial<SpawnOptions>, 'payload'>
   return spawnPython({ ...options, payload: (options.payload ?? { type: 'x' }) as EnginePayload });
 }
 
-const log = () => readFileSync(join(runtime().userDataDir, 'spawn-debug.log'), 'utf8');
+const log = (name = 'spawn-debug.log') => readFileSync(join(runtime().userDataDir, name), 'utf8');
 
 test('every line and message arrives before the run ends, whatever else is printed', async () => {
   const lines: string[] = [];
@@ -140,6 +140,14 @@ test('the log names the payload, or only its type where it may name customers', 
   expect(log()).toContain('--json {"type":"inspect","path":"/orders/Kim"}');
   expect(log()).toContain('[Closed] args: convert type=inspect (payload 생략)\n');
   expect(log().match(/Kim/g)).toHaveLength(1);
+});
+
+test('the log begins anew, and that of the run before stays for whoever looks into its end', async () => {
+  await runScript('', { label: 'Before' }).promise;
+  startSpawnLog();
+  await runScript('', { label: 'After' }).promise;
+  expect(log()).not.toContain('[Before]');
+  expect(log('spawn-debug.log.1')).toContain('[Before]');
 });
 
 test('the installed engine draws a thumbnail, and names a command that it does not know', async () => {

@@ -6,7 +6,7 @@ import { messageOf } from '../../shared/errors.ts';
 import { readLines } from '../../shared/lines.ts';
 import { Config } from '../../shared/mediator/Config.ts';
 import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
-import { debugLog, removeDebugLog } from './debugLog.ts';
+import { debugLog, renewDebugLog } from './debugLog.ts';
 import { EngineEnded } from './EngineEnded.ts';
 import {
   endProcessTree,
@@ -50,7 +50,7 @@ const LOG = 'spawn-debug.log';
 const log = debugLog(LOG);
 
 /** To be called once a run, before the first process. */
-export const startSpawnLog = () => removeDebugLog(LOG);
+export const startSpawnLog = () => renewDebugLog(LOG);
 
 /** The live runs, each with what removes its payload file. */
 const live = new Map<ChildProcess, () => void>();
