@@ -223,6 +223,14 @@ it('draws the list pictures of parts that have just got their cut line, also whi
   await application.minimize(false);
 });
 
+it('tells news that come while nobody sees the window once, with the latest figures', async () => {
+  await application.minimize();
+  for (const count of [1, 2, 3]) await run(`qk.notify('IntakeNotice', { code: 'retention_disk', count: ${count} })`);
+  const news = () => run(`[...document.querySelectorAll('.toasts > [role=status]')].map((each) => each.textContent)`);
+  await vi.waitFor(async () => expect(await news()).toEqual([expect.stringContaining('so 3 temporarily')]), soon);
+  await application.minimize(false);
+});
+
 it('takes a finished sheet by its own product, and shows one without cut ink whoever wants to see none', async () => {
   const saved = `qk.invoke('settings:load', 'nesting_options')`;
   await run(

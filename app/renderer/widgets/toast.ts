@@ -1,4 +1,4 @@
-import { t } from '../i18nRenderer.ts';
+import { type TextKey, t } from '../i18nRenderer.ts';
 import { build, html, type Markup } from './markup.ts';
 
 const FADE_MS = 300;
@@ -9,11 +9,10 @@ export function showToast(message: string, kind: 'success' | 'error' = 'success'
   return inPlaceOfShown(placeForSome(ms, message, kind));
 }
 
-/** The same, for what the application did by itself: it takes the place of the same news alone. */
-export function showNews(message: string, ms: number): void {
-  const isTold = ({ textContent }: Element) => textContent === message;
-  [...toastColumn().children].find(isTold)?.remove();
-  placeForSome(ms, message, 'error');
+/** The same, for what the application did by itself: it takes the place of earlier news of its kind alone. */
+export function showNews(text: TextKey, values: Readonly<Record<string, unknown>>, ms: number): void {
+  for (const earlier of document.querySelectorAll(`.toasts > [data-news="${text}"]`)) earlier.remove();
+  placeForSome(ms, t(text, values), 'error').dataset['news'] = text;
 }
 
 /** For what the user must not miss: it stays until it is closed, or another one takes its place. */
@@ -47,7 +46,7 @@ function placeForSome(ms: number, message: string, kind: 'success' | 'error'): H
 }
 
 /** In a window that is minimised or covered nobody reads: the time begins when it comes into sight. */
-function onceSeenFor(ms: number, end: () => void): void {
+export function onceSeenFor(ms: number, end: () => void): void {
   if (document.hidden) document.addEventListener('visibilitychange', () => onceSeenFor(ms, end), { once: true });
   else setTimeout(end, ms);
 }

@@ -3,6 +3,7 @@ import { t } from '../../../../i18nRenderer.ts';
 import { element } from '../../../../widgets/element.ts';
 import { followFileDrags } from '../../../../widgets/fileDrop.ts';
 import { html, type Markup } from '../../../../widgets/markup.ts';
+import { onceSeenFor } from '../../../../widgets/toast.ts';
 import { loginButton, messageLine, type StripMessage } from './stripMessage.ts';
 
 const HEIGHT = 40;
@@ -35,7 +36,6 @@ export class DropStrip {
   readonly #parts: DropStripParts;
   readonly #strip = element('intakeDirectStrip');
   #message: StripMessage | null = null;
-  #messageTimer: ReturnType<typeof setTimeout> | undefined;
   #isExpanded = false;
   #expandCheck: ReturnType<typeof setInterval> | undefined;
   #lastDrag = 0;
@@ -88,10 +88,12 @@ export class DropStrip {
   }
 
   say(message: StripMessage | null): void {
-    clearTimeout(this.#messageTimer);
     this.#message = message;
     const life = message?.kind === 'added' ? ADDED_MESSAGE_MS : MESSAGE_MS;
-    if (message) this.#messageTimer = setTimeout(() => this.say(null), life);
+    if (message)
+      onceSeenFor(life, () => {
+        if (this.#message === message) this.say(null);
+      });
     this.draw();
   }
 

@@ -2,7 +2,7 @@ import type { IntakeJob, IntakeJobSnapshot } from '../../../../../shared/intake/
 import type { IntakeRowRef } from '../../../../../shared/intake/orderRow.ts';
 import type { OutlineStatus } from '../../../../../shared/intake/outlineCopies.ts';
 import type { Notifications } from '../../../../../shared/mediator/events.ts';
-import { type TextKey, t } from '../../../../i18nRenderer.ts';
+import type { TextKey } from '../../../../i18nRenderer.ts';
 import { element } from '../../../../widgets/element.ts';
 import { showNews } from '../../../../widgets/toast.ts';
 import { ScreenMediator } from '../../../ScreenMediator.ts';
@@ -104,7 +104,7 @@ export class IntakeJobsMediator extends ScreenMediator {
 
   respondToIntakeNotice({ code, count = 0, freedMb = 0 }: Notifications['IntakeNotice']): void {
     const text = NOTICES[code];
-    if (text) showNews(t(text, { count, mb: freedMb }), NOTICE_MS);
+    if (text) showNews(text, { count, mb: freedMb }, NOTICE_MS);
   }
 
   // ---- The chip --------------------------------------------------------------------------------
