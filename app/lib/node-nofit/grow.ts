@@ -20,7 +20,7 @@ const cycles = new Cycles();
  */
 export function grownRings(rings: Ring[], distance: number, join: Join): Ring[] {
   if (distance === 0) return rings;
-  const raised = rings.map((ring) => raisedRing(ring, distance, join));
+  const raised = rings.map((ring) => raisedRing(withoutRepeats(ring), distance, join));
   cycles.clear();
   for (const ring of raised) cycles.add(ring);
   return crossesItself(cycles) ? woundRegion(cycles) : raised;
@@ -61,6 +61,18 @@ function raisedRing(ring: Ring, distance: number, join: Join): Ring {
     y = ring[next + 1]!;
   }
   return floatsFrom(points);
+}
+
+/** Between two equal points, an edge has no direction. */
+function withoutRepeats(ring: Ring): Ring {
+  const isRepeat = (at: number) => {
+    const before = at === 0 ? ring.length - 2 : at - 2;
+    return ring[at] === ring[before] && ring[at + 1] === ring[before + 1];
+  };
+  for (let at = 0; at < ring.length; at += 2) {
+    if (isRepeat(at)) return ring.filter((_, index) => !isRepeat(index & ~1));
+  }
+  return ring;
 }
 
 function unit(x: number, y: number): { length: number; dx: number; dy: number } {

@@ -74,3 +74,11 @@ test('copies of a single part lie in a regular pattern', () => {
   // In straight rows there would be room for 140.
   expect(best.read().length).toBeGreaterThan(150);
 });
+
+test('strips that fill the sheet only upright are turned, although one of their points is repeated', () => {
+  const strip = [rectangle(0, 0, 60, 7)[0]!, ...rectangle(0, 0, 60, 7)];
+  const sheet = { parts: [{ outline: strip, quantity: 10, turns: [0, 90] }], bin: rectangle(0, 0, 74.6, 60.1), gap };
+  const best = new SharedSheet(10);
+  new SheetSearch({ ...sheet, placed: [] }, best, 0, () => best.hasEnded).run();
+  expect(best.read()).toHaveLength(10);
+});

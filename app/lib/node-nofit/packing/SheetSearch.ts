@@ -12,7 +12,8 @@ const FIRST_LOOKS = 300;
 const DROPPED = 0.5;
 /** Up to so many different parts can each lie in a pattern of its own; of more patterns little would be left. */
 const FEW_PARTS = 6;
-const MANY_COPIES = 8;
+/** First only parts with so many copies get one, then all that have more than a single one. */
+const MANY_COPIES = [8, 2];
 const ROUNDING = 1e-6;
 
 /**
@@ -50,7 +51,7 @@ export class SheetSearch {
 
   run(): void {
     const { best, sheet, isOver } = this;
-    if (this.triesLattices) this.tryLattices();
+    if (this.triesLattices) for (const copies of MANY_COPIES) this.tryLattices(copies);
     while (!isOver()) {
       sheet.load(best.read());
       const waiting = sheet.waiting();
@@ -61,7 +62,7 @@ export class SheetSearch {
   }
 
   /** Copies of one part lie closest in a regular pattern, which moving them about would hardly ever find. */
-  private tryLattices(): void {
+  private tryLattices(copies: number): void {
     const { sheet, separation, isOver, fewest } = this;
     const { layout, wanted } = sheet;
     const kinds = [...wanted.keys()].filter((kind) => wanted[kind]! > 0);
@@ -70,7 +71,7 @@ export class SheetSearch {
     layout.count = layout.fixed;
     for (const kind of kinds) {
       if (isOver()) return;
-      if (wanted[kind]! >= MANY_COPIES) layLattice(sheet, kind, wanted[kind]!);
+      if (wanted[kind]! >= copies) layLattice(sheet, kind, wanted[kind]!);
     }
     const counts = sheet.counts();
     for (const kind of kinds) for (let i = counts[kind]!; i < fewest[kind]!; i++) this.insert(kind);

@@ -22,6 +22,8 @@ export interface Kind {
 /** Outlines with more points than this are simplified, by up to 0.01 mm; the gap grows by as much. */
 const MANY_POINTS = 40;
 const ROUGHNESS = 0.003;
+/** Two outlines with so few points together are exact: many a sheet has just the room for its rectangles. */
+const FEW_POINTS = 12;
 /** In bytes: what a thread takes for itself when it shares no memory, or when that is full. */
 const OWN_MEMORY = 2 ** 27;
 
@@ -194,15 +196,16 @@ export class TurnedShapes {
   }
 
   private computeRegion(kind: number, fixed: number, turn: number): number {
-    const excess = this.simpler[kind]!.excess + this.simpler[fixed]!.excess;
+    const [one, other] = [this.simpler[kind]!, this.simpler[fixed]!];
+    const roughness = one.ring.length + other.ring.length > FEW_POINTS * 2 ? ROUGHNESS : 0;
     // The region's own edges may be off by as much as they are simplified, and its table holds seven digits.
-    const distance = this.gapBetween(kind, fixed) + excess + ROUGHNESS + EASE;
+    const distance = this.gapBetween(kind, fixed) + one.excess + other.excess + roughness + EASE;
     const standing = this.outline(fixed, 0, 0);
     const moving = this.outline(kind, turn, distance);
     return briefly(() => {
       // Narrow slits close to lines without width; beside the end of such a line nobody can tell inside from outside.
       const rings = noFitRings(standing, moving)
-        .map((ring) => tidied(simplified(ring, ROUGHNESS), EASE))
+        .map((ring) => tidied(simplified(ring, roughness), EASE))
         .filter(({ length }) => length > 0);
       const region = newRegion(this.memory, rings) || newRegion(this.emptyMemory(), rings);
       publishRegion(this.memory, region, kind * this.kinds.length + fixed, turn);

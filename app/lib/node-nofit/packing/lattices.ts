@@ -21,23 +21,40 @@ export interface Lattice {
 const LEVELS = 24;
 const SHIFTS = 24;
 
-/** The closest lattices that copies of one kind can form, the closest first. */
+/**
+ * The closest lattices that copies of one kind can form: the best of any two turns along each axis, and then the others.
+ * Rectangles have very many that are equally close, and may fit the sheet in one turn only.
+ */
 export function closestLattices(shapes: TurnedShapes, kind: number, most: number): Lattice[] {
-  const found: Lattice[] = [];
+  const best: Lattice[] = [];
+  const others: Lattice[] = [];
   for (let one = shapes.first[kind]!; one < shapes.end[kind]!; one++) {
     for (let other = one; other < shapes.end[kind]!; other++) {
       for (const axis of [0, 1] as const) {
-        const sizes = axis === 0 ? shapes.height : shapes.width;
-        const furthest = Math.max(sizes[one]!, sizes[other]!);
-        for (let level = -LEVELS; level <= LEVELS; level++) {
-          const lattice = latticeOf(shapes, [one, other], axis, (level / LEVELS) * furthest);
-          if (lattice) found.push(lattice);
-        }
+        const [first, ...rest] = latticesOf(shapes, [one, other], axis).sort(byCloseness);
+        if (first) best.push(first);
+        others.push(...rest);
       }
     }
   }
-  const areaOf = ({ period, rowHeight }: Lattice) => period * rowHeight;
-  return found.sort((a, b) => areaOf(a) - areaOf(b)).slice(0, most);
+  return [...best.sort(byCloseness), ...others.sort(byCloseness)].slice(0, most);
+}
+
+/** Of equally close ones, straight rows lose the least room along the sheet's edges. */
+function byCloseness(a: Lattice, b: Lattice): number {
+  const areaOf = ({ period, rowHeight }: Lattice) => Math.round(period * rowHeight * 100);
+  return areaOf(a) - areaOf(b) || Math.abs(a.across) - Math.abs(b.across);
+}
+
+function latticesOf(shapes: TurnedShapes, pair: [number, number], axis: Axis): Lattice[] {
+  const sizes = axis === 0 ? shapes.height : shapes.width;
+  const furthest = Math.max(sizes[pair[0]]!, sizes[pair[1]]!);
+  const found: Lattice[] = [];
+  for (let level = -LEVELS; level <= LEVELS; level++) {
+    const lattice = latticeOf(shapes, pair, axis, (level / LEVELS) * furthest);
+    if (lattice) found.push(lattice);
+  }
+  return found;
 }
 
 function latticeOf(shapes: TurnedShapes, pair: [number, number], axis: Axis, across: number): Lattice | null {
