@@ -71,7 +71,7 @@ async function withAreas(job: PlacementJob, items: readonly NestItem[]): Promise
       partArea = job.pathAreaCache.get(item.uuid) ?? Math.abs(polygonArea(outline));
       effectivePartArea = areaWithGap(partArea, getPolygonBounds(outline), gap);
     } catch (error) {
-      job.logger.warn(`The area of part ${item.uuid} is not known: ${messageOf(error)}`);
+      job.logger.warn(`The area of ${item.fileName} is not known: ${messageOf(error)}`);
     }
     result.push({ ...item, partArea, effectivePartArea, totalArea: effectivePartArea * item.quantity });
   }

@@ -37,7 +37,7 @@ export async function finalCrossGroupGridScan(job: PlacementJob): Promise<void> 
       const outline = translatePolygon(part.polygon, part.x, part.y);
       exclusions.push(outline);
       if (standing.hinder(outline)) {
-        logger.warn(`[FinalGridScan] A copy of ${part.uuid} overlaps another part and is left out`);
+        logger.warn(`[FinalGridScan] A copy of ${job.fileNameOf(part.uuid)} overlaps another part and is left out`);
         continue;
       }
       standing.add(outline);

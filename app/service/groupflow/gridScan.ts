@@ -55,7 +55,7 @@ export function placePartsWithGridScan(
     const { uuid, rotation } = instance;
     if (typeof place === 'string') {
       if (place === 'nowhere') failed.add(part);
-      logger.fileOnly(`[GridScan] ${uuid.slice(0, 8)}: ${place}`);
+      logger.fileOnly(`[GridScan] ${job.fileNameOf(uuid)}: ${place}`);
       continue;
     }
     const { outline, ...where } = place;

@@ -12,7 +12,7 @@ export async function loadPolygons(job: PlacementJob, items: readonly NestItem[]
   const instances: PolygonInstance[] = [];
   let failed = 0;
   for (const item of items) {
-    const { uuid, quantity } = item;
+    const { uuid, quantity, fileName } = item;
     try {
       const outline = await readOutline(job, item);
       const { x, y } = outline[0]!;
@@ -24,7 +24,7 @@ export async function loadPolygons(job: PlacementJob, items: readonly NestItem[]
       }
     } catch (error) {
       failed++;
-      job.logger.error(`Part ${uuid} could not be loaded (failure ${failed}): ${messageOf(error)}`);
+      job.logger.error(`${fileName} could not be loaded (failure ${failed}): ${messageOf(error)}`);
     }
   }
   job.logger.log(

@@ -71,7 +71,7 @@ function keepApart(job: PlacementJob, copies: readonly PlacedPart[], bin: BinPol
 }
 
 function relocated(job: PlacementJob, copy: PlacedPart, placedParts: PlacedPart[], bin: BinPolygon): PlacedPart | null {
-  const name = `copy ${copy.index} of ${copy.uuid.slice(0, 8)}`;
+  const name = `copy ${copy.index} of ${job.fileNameOf(copy.uuid)}`;
   try {
     const { success, x, y } = relocateRejectedPart({
       rejectedPolygon: copy.polygon,

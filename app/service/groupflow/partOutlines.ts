@@ -13,6 +13,7 @@ export async function readOutline({ svg, pathAreaCache }: PlacementJob, item: Ne
   if (area > 0) pathAreaCache.set(item.uuid, area);
   const outline = await svg.extractPolygon(text);
   if (outline.length < 3) throw new Error(`An outline needs at least 3 points, got ${outline.length}`);
+  if (!outline.every(({ x, y }) => Number.isFinite(x + y))) throw new Error('Its outline holds what is no number');
   return outline;
 }
 
@@ -36,7 +37,7 @@ export async function loadCopies(
         copies.push({ id: copies.length, polygon, rotation: 0, allowedRotations, source: item.uuid });
       }
     } catch (error) {
-      job.logger.error(`Failed to load part ${item.uuid}: ${messageOf(error)}`);
+      job.logger.error(`${item.fileName} could not be loaded: ${messageOf(error)}`);
     }
   }
   return copies;

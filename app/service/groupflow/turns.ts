@@ -38,7 +38,7 @@ export async function findTooLarge(job: PlacementJob, items: readonly NestItem[]
     try {
       if (turnsWithRoom(await readOutline(job, item), sheet, allowedTurns(job, item)).length === 0) tooLarge.push(item);
     } catch (error) {
-      job.logger.warn(`The size of part ${item.uuid} is not known: ${messageOf(error)}`);
+      job.logger.warn(`The size of ${item.fileName} is not known: ${messageOf(error)}`);
     }
   }
   return tooLarge;

@@ -37,6 +37,8 @@ export class NestingJob implements PlacementJob {
   readonly placementAlgorithm: PlacementFront;
   readonly remnantPlacement: RemnantPlacement;
 
+  private readonly fileNames: ReadonlyMap<string, string>;
+
   /** The free area for the next group; null: the whole sheet, on which the parts placed so far are in the way. */
   currentRemnant: BinPolygon | null = null;
   /** A group of copies did not fit: later ones are only tried in a remnant. */
@@ -53,9 +55,15 @@ export class NestingJob implements PlacementJob {
     this.nestOptions = order.nestOptions;
     this.productType = order.productType;
     this.unplacedParts = new UnplacedParts(logger);
+    const items = Object.values(order.groupedItems).flat();
+    this.fileNames = new Map(items.map(({ uuid, fileName }) => [uuid, fileName]));
     const spacing = nfpSpacing(this.nestOptions) * perMM * this.nestOptions.nestRatio;
     this.placementAlgorithm = new PlacementFront({ clipperScale: CLIPPER_SCALE, spacing });
     this.remnantPlacement = new RemnantPlacement({ clipperScale: CLIPPER_SCALE, spacing });
+  }
+
+  fileNameOf(uuid: string): string {
+    return this.fileNames.get(uuid) || uuid;
   }
 
   getDefaultBin(): BinPolygon {

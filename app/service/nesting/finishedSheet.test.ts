@@ -1,5 +1,6 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { Polygon } from '../../shared/geometry/polygon.ts';
+import { silentLogger } from '../grid/sampleSheets.ts';
 import { removeOverlaps } from './finishedSheet.ts';
 import type { GroupResult, PlacedPart } from './records.ts';
 
@@ -19,7 +20,7 @@ const copy = (uuid: string, x: number, polygon = rectangle(10, 10)): PlacedPart 
 
 function remaining(...groups: PlacedPart[][]): string[] {
   const results = groups.map((polygons) => ({ placement: { polygons, placed: 99 } })) as GroupResult[];
-  removeOverlaps(results, { warn: vi.fn() });
+  removeOverlaps({ groupResults: results, fileNameOf: String, logger: silentLogger });
   return results.map(({ placement }) => `${placement.placed}: ${placement.polygons.map(({ uuid }) => uuid).join(' ')}`);
 }
 

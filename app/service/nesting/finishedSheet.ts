@@ -2,11 +2,10 @@ import { messageOf } from '../../shared/errors.ts';
 import { intersect } from '../../shared/geometry/clipper.ts';
 import { type Path, signedArea, toPath } from '../../shared/geometry/path.ts';
 import { type Bounds, getPolygonBounds, type Polygon, polygonArea } from '../../shared/geometry/polygon.ts';
-import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { drawPlacement } from '../svg/placementSvg.ts';
 import type { NestingJob } from './NestingJob.ts';
 import { outlinesOf } from './placedParts.ts';
-import type { GroupResult, PlacedPart } from './records.ts';
+import type { PlacedPart } from './records.ts';
 
 const SCALE = 100_000;
 /** Parts in contact share less than a hundredth of a millionth of a square unit, and a sliver where corners are rounded. */
@@ -14,13 +13,14 @@ const CONTACT = 100;
 const ROUNDING = 1.5;
 
 /** Takes out every copy that overlaps an earlier one, so that no part is printed over another. */
-export function removeOverlaps(groupResults: readonly GroupResult[], logger: Pick<ServiceLogger, 'warn'>): void {
+export function removeOverlaps(job: Pick<NestingJob, 'groupResults' | 'fileNameOf' | 'logger'>): void {
+  const { groupResults } = job;
   const removed = findOverlaps(
     groupResults.flatMap(({ placement }) => placement.polygons),
-    logger,
+    job,
   );
   if (removed.size === 0) return;
-  logger.warn(`${removed.size} overlapping copies taken out`);
+  job.logger.warn(`${removed.size} overlapping copies taken out`);
   for (const { placement } of groupResults) {
     if (placement.polygons.length === 0) continue;
     placement.polygons = placement.polygons.filter((copy) => !removed.has(copy));
@@ -29,7 +29,10 @@ export function removeOverlaps(groupResults: readonly GroupResult[], logger: Pic
 }
 
 /** The copies that overlap an earlier one, unless that one is among them itself. */
-export function findOverlaps(copies: readonly PlacedPart[], logger: Pick<ServiceLogger, 'warn'>): Set<PlacedPart> {
+export function findOverlaps(
+  copies: readonly PlacedPart[],
+  job: Pick<NestingJob, 'fileNameOf' | 'logger'>,
+): Set<PlacedPart> {
   const outlines = outlinesOf(copies);
   const boxes = outlines.map(getPolygonBounds);
   const paths = new Map<number, Path>();
@@ -47,7 +50,8 @@ export function findOverlaps(copies: readonly PlacedPart[], logger: Pick<Service
       if (found.has(other) || !meet(boxes[index]!, boxes[later]!)) continue;
       if (!overlap(pathOf(index), pathOf(later))) continue;
       found.add(other);
-      logger.warn(`Copy ${later} of ${other.uuid} overlaps copy ${index} of ${copy.uuid}`);
+      const [name, otherName] = [copy, other].map(({ uuid }) => job.fileNameOf(uuid));
+      job.logger.warn(`Copy ${later} of ${otherName} overlaps copy ${index} of ${name}`);
     }
   }
   return found;

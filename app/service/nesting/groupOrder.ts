@@ -37,7 +37,7 @@ async function partHeight(item: NestItem, logger: Pick<ServiceLogger, 'warn'>): 
     const svg = (await readWhenFree(flattenedSvgPath(item))).toString();
     return Number.parseFloat(/<cutlineBBox\b[^>]*\bheight="([^"]*)"/.exec(svg)?.[1] ?? '') || 0;
   } catch (error) {
-    logger.warn(`The height of part ${item.uuid} is not known: ${messageOf(error)}`);
+    logger.warn(`The height of ${item.fileName} is not known: ${messageOf(error)}`);
     return 0;
   }
 }

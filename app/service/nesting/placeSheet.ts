@@ -38,15 +38,15 @@ export async function placeSheet(
   const placers = groupPlacers(job);
   await new GroupLoop(job, placers, listener).run();
   await placers.finalCrossGroupGridScan();
-  removeOverlaps(job.groupResults, job.logger);
+  removeOverlaps(job);
   await makeFuller(job, packInThreads);
 
   const placed = job.groupResults.flatMap(({ placement }) => placement.polygons);
   const leftOver = remainingItems(items, placed).map(({ uuid, fileName, quantity }) => {
     return { uuid, fileName, copies: quantity, isTooLarge: tooLarge.some((item) => item.uuid === uuid) };
   });
-  for (const { uuid, copies, isTooLarge } of leftOver) {
-    job.logger.log(`${copies} copies of ${uuid} left out: ${isTooLarge ? 'larger than the sheet' : 'no room'}`);
+  for (const { fileName, copies, isTooLarge } of leftOver) {
+    job.logger.log(`${copies} copies of ${fileName} left out: ${isTooLarge ? 'larger than the sheet' : 'no room'}`);
   }
   return {
     groupResults: job.groupResults,

@@ -105,6 +105,8 @@ export interface PlacementJob {
   readonly remnantPlacement: RemnantPlacer;
   readonly logger: ServiceLogger;
 
+  /** What the user knows a part by. */
+  fileNameOf(uuid: string): string;
   /** The sheet less its border and register marks, made anew for each caller. */
   getDefaultBin(): BinPolygon;
   /** The turns for single parts: no-fit placement and the scans. */

@@ -11,10 +11,10 @@ import {
 } from '../../shared/geometry/polygon.ts';
 import type { RotationTrial, RotationTrialResult } from '../../shared/mediator/events.ts';
 import type { NestItem } from '../../shared/nest/groupedItems.ts';
+import { readOutline } from '../groupflow/partOutlines.ts';
 import type { NfpCache } from '../placement/nfpCache.ts';
 import type { TrialMessage, TrialRequest } from '../placement/PlacementWorker.worker.ts';
 import type { PlacementPath, PlacementResult } from '../placement/records.ts';
-import { flattenedSvgPath } from './groupOrder.ts';
 import type { GroupPlacers, PlacementJob, PolygonInstance } from './records.ts';
 
 /** Trials run on a sheet of a tenth of the size, with parts and gaps to match. */
@@ -68,11 +68,11 @@ export function scalePolygon(polygon: Polygon, factor: number): Polygon {
   return polygon.map(({ x, y }) => ({ x: x * factor, y: y * factor }));
 }
 
-async function loadParts({ svg, logger }: PlacementJob, items: readonly NestItem[]): Promise<TrialPart[]> {
+async function loadParts(job: PlacementJob, items: readonly NestItem[]): Promise<TrialPart[]> {
   const parts: TrialPart[] = [];
   for (const item of items) {
     try {
-      const outline = await svg.extractPolygon(await svg.readSvgFile(flattenedSvgPath(item)));
+      const outline = await readOutline(job, item);
       const { x, y } = outline[0]!;
       const polygon = scalePolygon(
         outline.map((point) => ({ x: point.x - x, y: point.y - y })),
@@ -80,7 +80,7 @@ async function loadParts({ svg, logger }: PlacementJob, items: readonly NestItem
       );
       parts.push({ uuid: item.uuid, polygon, quantity: item.quantity });
     } catch (error) {
-      logger.error(`Part ${item.uuid} is left out of the rotation trial: ${messageOf(error)}`);
+      job.logger.error(`${item.fileName} is left out of the rotation trial: ${messageOf(error)}`);
     }
   }
   return parts;

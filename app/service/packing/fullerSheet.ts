@@ -58,7 +58,7 @@ async function packAnew(job: NestingJob, pack: Pack): Promise<PlacedPart[] | nul
   const milliseconds = (performance.now() - started).toFixed(0);
   const [before, after] = [placed, packed].map((list) => `${list.length} copies on ${areaOf(list).toFixed(0)}`);
   job.logger.log(`[Fuller] ${before}, after ${milliseconds} ms ${after}`);
-  return areaOf(packed) > areaOf(placed) && findOverlaps(packed, job.logger).size === 0 ? packed : null;
+  return areaOf(packed) > areaOf(placed) && findOverlaps(packed, job).size === 0 ? packed : null;
 }
 
 /** The outlines have the upper left corner of their box at the origin. */
@@ -81,7 +81,7 @@ async function partsAlike(
       alike.uuids.push(item.uuid);
       parts.set(key, alike);
     } catch (error) {
-      job.logger.error(`Part ${item.uuid} is not packed again: ${messageOf(error)}`);
+      job.logger.error(`${item.fileName} is not packed again: ${messageOf(error)}`);
     }
   }
   return [...parts.values()].map((alike) => {
