@@ -81,10 +81,12 @@ test('prepares the queued parts that need it, each once, whatever is wrong with 
   const outline = readFileSync(drawing('good', '_flattened'), 'utf8');
   expect(outline).toMatch(/<pdf width="200" height="100"\/>\s*<transform scale="0.1" translate="0,0"\/>/);
   const [, points = ''] = /points="([^"]+)"/.exec(outline) ?? [];
-  const corners = points.split(' ').map((pair) => pair.split(',').map((value) => Math.round(Number(value))));
-  expect(corners.toSorted().join(' ')).toBe('15,3 15,8 5,3 5,8');
+  const corners = points.split(' ').map((pair) => pair.split(',').map(Number) as [number, number]);
+  const [xs, ys] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
+  const box = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
+  expect(box).toEqual([5, 3, 15, 8].map((edge) => expect.closeTo(edge, 1)));
   const [, area] = /<pathAreas total_svg_units2="([\d.]+)"/.exec(outline) ?? [];
-  expect(Number(area)).toBeCloseTo(10.14 * 5.14, 0);
+  expect(Number(area)).toBeCloseTo(10 * 5, 0);
 
   rmSync(drawing('good'));
   await run(cutLines);

@@ -8,8 +8,9 @@ export interface OutlineJob {
   samples: number;
   tolerance: number;
   decimals: number;
+  /** How far the outline may stand out from the cut line where points are left out. */
   growth: number;
-  /** Grows the outline by this share of what dividing curves and leaving out points may cost, if that is more. */
+  /** The same as a share of what dividing curves and leaving out points may cost, if that is more. */
   adaptiveGrowth?: number;
 }
 

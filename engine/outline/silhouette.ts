@@ -15,7 +15,10 @@ const SLOW_STRIP = 500;
 /** Single dots, in square points: half a millimetre across. */
 const SMALLEST_AREA = 2;
 
-/** The outlines of what a page shows, in points from the upper left corner of the visible page. */
+/**
+ * The outlines of what a page shows, in points from the upper left corner of the visible page. They lie a fraction of a
+ * pixel outside of hard edges, but never outside of the page.
+ */
 export function readSilhouette(page: mupdf.PDFPage, dpi: number, mostPixels = MOST_PIXELS): Curve[] {
   const [left, top, right, bottom] = page.getBounds();
   const scale = Math.min(dpi / 72, Math.sqrt(mostPixels / (right - left) / (bottom - top)));
@@ -24,7 +27,10 @@ export function readSilhouette(page: mupdf.PDFPage, dpi: number, mostPixels = MO
   const opacity = drawOpacity(page, [scale, 0, 0, scale, -left * scale, -top * scale], width, height);
   return traceOutlines(opacity, width, height)
     .filter((ring) => signedArea(ring) / scale ** 2 >= SMALLEST_AREA)
-    .map((ring) => toCurve(simplifyRing(ring, 0.3).map((pixels) => pixels / scale)));
+    .map((ring) => simplifyRing(ring, 0.3).map((pixels) => pixels / scale))
+    .map((ring) =>
+      toCurve(ring.map((at, index) => Math.max(0, Math.min(at, index % 2 ? bottom - top : right - left)))),
+    );
 }
 
 /**

@@ -3,8 +3,35 @@
  * (Douglas and Peucker's method). The ring is divided at two points far from each other, which stay.
  */
 export function simplifyRing(ring: Float64Array, tolerance: number): Float64Array {
+  const isKept = pointsToKeep(ring, tolerance);
+  return ring.filter((_, index) => isKept[index >> 1]);
+}
+
+/** The same with how far the ring, which needs positive area, stands out of what is left of it. */
+export function simplifyOutline(ring: Float64Array, tolerance: number): { simple: Float64Array; missed: number } {
+  const isKept = pointsToKeep(ring, tolerance);
+  const kept = Array.from(isKept.keys()).filter((index) => isKept[index]);
+  const count = isKept.length;
+  let missed = 0;
+  for (const [at, from] of kept.entries()) {
+    const to = kept[at + 1] ?? kept[0]! + count;
+    const [x, y] = [ring[from * 2]!, ring[from * 2 + 1]!];
+    const [dx, dy] = [ring[(to % count) * 2]! - x, ring[(to % count) * 2 + 1]! - y];
+    for (let left = from + 1; left < to; left++) {
+      const px = ring[(left % count) * 2]! - x;
+      const py = ring[(left % count) * 2 + 1]! - y;
+      const along = (px * dx + py * dy) / (dx * dx + dy * dy || 1);
+      const end = Math.min(1, Math.max(0, along));
+      // Beside the line between its neighbours, a point on the inner side is covered.
+      if (along !== end || dx * py < dy * px) missed = Math.max(missed, Math.hypot(px - end * dx, py - end * dy));
+    }
+  }
+  return { simple: ring.filter((_, index) => isKept[index >> 1]), missed };
+}
+
+function pointsToKeep(ring: Float64Array, tolerance: number): Uint8Array {
   const count = ring.length / 2;
-  if (count < 4) return ring;
+  if (count < 4) return new Uint8Array(count).fill(1);
   const first = farthestFrom(ring, 0);
   const second = farthestFrom(ring, first);
   const isKept = new Uint8Array(count);
@@ -36,7 +63,7 @@ export function simplifyRing(ring: Float64Array, tolerance: number): Float64Arra
     isKept[farthest % count] = 1;
     stretches.push(from, farthest, farthest, to);
   }
-  return ring.filter((_, index) => isKept[index >> 1]);
+  return isKept;
 }
 
 function farthestFrom(ring: Float64Array, point: number): number {

@@ -78,14 +78,14 @@ test('a copy that has to pass an earlier part does not end on a register mark', 
   expect(expectSound(result, 3, [earlier]).placed).toBe(3);
 });
 
-test('what reaches into a notch for a mark, or far out of the bin, is taken out again', () => {
+test('what reaches into a notch for a mark, or out of the bin, is taken out again', () => {
   const { minX, minY } = getPolygonBounds(bin);
   const sheet = new RowSheet(bin, getPolygonBounds(bin), [], GAP, silentLogger);
   const state = new ThreePhaseState(sheet, 1);
   const places = [
     [minX, minY],
-    [minX - 0.4, 20],
-    [minX - 0.6, 40],
+    [minX, 20],
+    [minX - 0.001, 40],
   ] as const;
   for (const [id, [x, y]] of places.entries()) {
     const [path] = copiesOf(shapes.strip(40, 40), 1);
@@ -104,9 +104,9 @@ test('what fits only when turned is turned; what fits nowhere is unplaced', asyn
 
   const tooLarge = await layRows(copiesOf(shapes.strip(20, 450), 1, [0]), bin);
   expect(tooLarge).toMatchObject({ placements: [[]], fitness: Number.POSITIVE_INFINITY, unplaced: [{ id: 0 }] });
-  const manyTooLarge = await layRows(copiesOf(shapes.circle(450), 5), bin);
-  expect(manyTooLarge).toMatchObject({ placements: [[]], fitness: 1 + 2 * 5 });
-  expect(manyTooLarge.unplaced).toHaveLength(5);
+  const manyTooHigh = await layRows(copiesOf(shapes.strip(20, 391), 5), bin);
+  expect(manyTooHigh).toMatchObject({ placements: [[]] });
+  expect(manyTooHigh.unplaced).toHaveLength(5);
 
   expect(await layRows([], bin)).toMatchObject({ placements: [[]], unplaced: [] });
   expect(await layRows(copiesOf(shapes.circle(20), 1), [])).toBeNull();

@@ -84,14 +84,18 @@ export class RowSheet {
   }
 
   isInsideBin(place: Place): boolean {
+    return this.isInsideBox(place) && !this.reachesIntoCutOut(place);
+  }
+
+  /** Whatever the bin leaves out of its box. */
+  isInsideBox(place: Place): boolean {
     const box = boxAt(place);
     const { minX, minY, maxX, maxY } = this.binBounds;
     if (box.minX < minX - ROUNDING || box.maxX > maxX + ROUNDING) return false;
-    if (box.minY < minY - ROUNDING || box.maxY > maxY + ROUNDING) return false;
-    return !this.reachesIntoCutOut(place);
+    return box.minY >= minY - ROUNDING && box.maxY <= maxY + ROUNDING;
   }
 
-  reachesIntoCutOut(place: Place): boolean {
+  private reachesIntoCutOut(place: Place): boolean {
     const box = boxAt(place);
     const near = this.cutOuts.filter((cutOut) => tooClose(box, cutOut.box, 0));
     if (near.length === 0) return false;

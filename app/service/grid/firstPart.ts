@@ -5,12 +5,15 @@ import type { PlacementPath } from '../placement/records.ts';
 import { outlineAt } from './RowSheet.ts';
 import { findRow } from './rowScan.ts';
 import type { ThreePhaseState } from './ThreePhaseState.ts';
-import { type Place, rotationsOf, turned } from './turnedPart.ts';
+import { otherwiseTurned, type Place, rotationsOf, turned } from './turnedPart.ts';
 
 const MOST_ATTEMPTS = 100;
 const FINE_STEP = 0.1;
 
-/** Where the group's first copy goes: the bin's top left corner, or as near to it as marks and exclusions let it. */
+/**
+ * Where the group's first copy goes: the bin's top left corner, or as near to it as marks and exclusions let it. Null
+ * when there is no room for it.
+ */
 export function placeFirst(
   state: ThreePhaseState,
   paths: readonly PlacementPath[],
@@ -23,16 +26,12 @@ export function placeFirst(
     return findRow(state, first!, rotationsOf(first!), sheet.binBounds.minY, scanStep);
   }
   const { minX: x, minY: y } = sheet.binBounds;
-  if (!second) {
-    const { maxX, maxY } = sheet.sheetBounds;
-    const fitting = rotationsOf(first!)
-      .map((rotation) => turned(first!, rotation))
-      .find(({ width, height }) => x + width <= maxX && y + height <= maxY);
-    return fitting ? besideMark(state, { part: fitting, x, y }, logger) : null;
-  }
-  state.bestPairRotation = pairRotation(state, first!, second, scanStep, logger);
-  const rotation = state.bestPairRotation?.part1 ?? rotationsOf(first!)[0]!;
-  return besideMark(state, { part: turned(first!, rotation), x, y }, logger);
+  if (second) state.bestPairRotation = pairRotation(state, first!, second, scanStep, logger);
+  const preferred = turned(first!, state.bestPairRotation?.part1 ?? rotationsOf(first!)[0]!);
+  const fitting = [preferred, ...otherwiseTurned(preferred)]
+    .map((part) => ({ part, x, y }))
+    .find((place) => sheet.isInsideBox(place));
+  return fitting ? besideMark(state, fitting, logger) : null;
 }
 
 function pairRotation(
@@ -61,7 +60,7 @@ function pairRotation(
 }
 
 /** Moves a copy out of the notch for a register mark: to the right in the bin's left half, else down. */
-function besideMark(state: ThreePhaseState, start: Place, logger: ServiceLogger): Place {
+function besideMark(state: ThreePhaseState, start: Place, logger: ServiceLogger): Place | null {
   const { sheet } = state;
   const { bin, binBounds } = sheet;
   if (bin.length <= 4) return start;
@@ -80,8 +79,8 @@ function besideMark(state: ThreePhaseState, start: Place, logger: ServiceLogger)
   }
   // A wide part can be caught between the marks on both sides.
   const { path, rotation } = start.part;
-  const found = findRow(state, path, [rotation], binBounds.minY);
-  if (!found)
-    logger.warn(`[PHASE 1] Could not find valid position within bin boundary after ${MOST_ATTEMPTS} attempts`);
-  return found ?? start;
+  const found =
+    findRow(state, path, [rotation], binBounds.minY) ?? findRow(state, path, rotationsOf(path), binBounds.minY);
+  if (!found) logger.warn('[PHASE 1] The register marks leave no room for the first copy');
+  return found;
 }

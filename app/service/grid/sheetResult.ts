@@ -1,21 +1,14 @@
-import { type Bounds, getPolygonBounds } from '../../shared/geometry/polygon.ts';
+import { getPolygonBounds } from '../../shared/geometry/polygon.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
 import { placedOutlines } from '../placement/records.ts';
 import type { RowPlacementResult } from './rowRecords.ts';
 import type { ThreePhaseState } from './ThreePhaseState.ts';
 
-/** How far a part may stand out of the bin: the width of the border leaves room for that. */
-const OVERHANG = 0.5;
-
 /** What lies in the bin stays; the rest counts as unplaced, after the copies that found no place at all. */
 export function rowResult(state: ThreePhaseState, total: number, logger: ServiceLogger): RowPlacementResult {
   const { sheet, skippedPaths } = state;
-  const { binBounds, binArea, allPlacements } = sheet;
-  const removed = new Set(
-    allPlacements.filter((_, index) => {
-      return standsOut(sheet.boxOf(index), binBounds) || sheet.reachesIntoCutOut(sheet.placeOf(index));
-    }),
-  );
+  const { binArea, allPlacements } = sheet;
+  const removed = new Set(allPlacements.filter((_, index) => !sheet.isInsideBin(sheet.placeOf(index))));
   const placements = allPlacements.filter((entry) => !removed.has(entry));
   const unplaced = [...skippedPaths, ...Array.from(removed, ({ path }) => path)];
   for (const { id } of removed) logger.debug(`Part ${id} REMOVED: outside bin bounds`);
@@ -29,13 +22,4 @@ export function rowResult(state: ThreePhaseState, total: number, logger: Service
   const counts = `${placements.length}/${total} placed, ${unplaced.length} unplaced`;
   logger.log(`3-Phase Placement complete: ${counts}, fitness ${fitness.toFixed(4)}`);
   return { placements: [placements], fitness, unplaced, area: binArea };
-}
-
-function standsOut(box: Bounds, bin: Bounds): boolean {
-  return (
-    box.minX < bin.minX - OVERHANG ||
-    box.minY < bin.minY - OVERHANG ||
-    box.maxX > bin.maxX + OVERHANG ||
-    box.maxY > bin.maxY + OVERHANG
-  );
 }

@@ -60,9 +60,9 @@ export interface NestOptions {
   nfpMaxWorkers: number;
   /** No-fit pairs a process gets at once. */
   nfpBatchSize: number;
-  /** Outward offset of simplified outlines in nesting units, and the least adaptive one. */
+  /** How far a simplified outline may stand out from its cut line, in nesting units; the least adaptive one, too. */
   polygonOffset: number;
-  /** Each part is offset by its own measured deviation. */
+  /** Each part may by a share of its own measured deviation. */
   polygonOffsetAdaptive: boolean;
   polygonOffsetK: number;
   /** Tolerance of the outline simplification, in nesting units. */
