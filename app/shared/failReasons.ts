@@ -21,6 +21,7 @@ const KEYS = new Map<string, TextKey>([
   ['ERR_BACKGROUND_MODEL', 'main.rembg.failShort'],
   ['ERR_BACKGROUND', 'main.rembg.failTitle'],
   ['ERR_CUTLINE_NOT_DRAWN', 'main.cutline.fail'],
+  ['ERR_BROKEN_OFF', 'thumb.failBrokenOff'],
   ['해상도 부족', 'thumb.lowResolution'],
   [
     '시스템 메모리가 부족하여 PDF 변환에 실패했습니다. 다른 프로그램을 종료한 후 다시 시도해 주세요.',

@@ -33,6 +33,8 @@ export const PICTURE_FAULTS = [
   'ERR_BACKGROUND_MODEL',
   'ERR_BACKGROUND',
   'ERR_CUTLINE_NOT_DRAWN',
+  /** The engine broke down, not the picture. */
+  'ERR_BROKEN_OFF',
 ] as const;
 
 export function isPdfFault(text: unknown): text is PdfFault {

@@ -55,8 +55,14 @@ export class StickerRun {
     } finally {
       await Promise.all(this.#beingFinished);
     }
-    if (this.#finished >= this.#total) return;
-    this.service.logger.warn(`[Sticker] ${this.#total - this.#finished} pictures have to wait for the next run`);
+    if (this.#open.size > 0) this.#leaveToNextRun();
+  }
+
+  /** No engine got these pictures done: nobody shall wait for them. */
+  #leaveToNextRun(): void {
+    this.service.logger.warn(`[Sticker] ${this.#open.size} pictures have to wait for the next run`);
+    for (const jobId of this.#open) this.#mark(jobId, 'fail', 'ERR_BROKEN_OFF');
+    this.#refreshList();
     this.#tell({ status: 'complete' });
   }
 

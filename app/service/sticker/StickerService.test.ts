@@ -163,6 +163,20 @@ it('hands the rest to another engine when one ends in the middle', async () => {
   expect(raised).toEqual(expect.arrayContaining(['thumbnail of 2', 'thumbnail of 3', 'complete']));
 });
 
+it('names the pictures that no engine gets done, and tries them again', async () => {
+  for (const name of ['1', '2', '3']) drop(name);
+  engine = (tell, jobId) => {
+    if (jobId === '1') return good(tell, jobId);
+    tell({ phase: 'rembg', ok: true });
+    throw new EngineEnded('killed', false);
+  };
+  await prepare();
+  expect(Object.keys(rows).map(markOf)).toEqual(['', 'fail ERR_BROKEN_OFF', 'fail ERR_BROKEN_OFF']);
+  engine = good;
+  await prepare();
+  expect(Object.keys(rows).map(markOf)).toEqual(['', '', '']);
+});
+
 it.each(['sticker', 'keyring'] as const)(
   'asks again for what a request for a %s had no time for',
   async (productType) => {
