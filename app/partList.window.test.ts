@@ -133,6 +133,13 @@ it('keeps ticks, focus and quantities when the list changes under the hand, also
   await shows(`${row('heart <1>.pdf')} label`, '수량');
   await application.press('2');
   expect(await quantity('heart <1>.pdf')).toBe('42');
+  await run(`document.querySelector('${row('heart <1>.pdf')} .thumb-quantity-input').select()`);
+  await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
+  await shows(`${row('heart <1>.pdf')} label`, '数量');
+  await application.press('4', '2');
+  expect(await quantity('heart <1>.pdf')).toBe('42');
+  await run(`qk.invoke('i18n:changeLanguage', 'ko')`);
+  await shows(`${row('heart <1>.pdf')} label`, '수량');
   expect(await run(`document.querySelector('${row('blank.pdf')} input').checked`)).toBe(true);
   expect(await run(`document.querySelector('.thumb-item.selected').ariaLabel`)).toBe('heart <1>.pdf'); // In the preview.
 

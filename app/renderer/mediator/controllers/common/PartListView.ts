@@ -83,8 +83,9 @@ export class PartListView {
       if (quantity && quantity.value !== quantity.defaultValue) quantity.value = quantity.defaultValue;
       if (uuidOf(row) !== focus?.uuid) continue;
       if (!row.contains(document.activeElement)) focusAgain(controlsOf(row)[focus.control]);
-      // Whoever has just emptied the field types a new number next; it must not land behind the old one.
+      // Whoever has just emptied the field or selected its number types a new one next; it must not land behind the old one.
       if (quantity && focus.isEmptied) quantity.value = '';
+      if (focus.isSelected) quantity?.select();
     }
     this.#markEntrance();
     if (focus) this.#keepFocus(focus.line);
@@ -138,11 +139,13 @@ export class PartListView {
     const focused = document.activeElement;
     const row = rowAround(focused);
     if (!row || !this.#list.contains(row)) return null;
+    const number = focused === quantityOf(row) ? quantityOf(row)?.value : undefined;
     return {
       uuid: uuidOf(row),
       line: this.#rows.indexOf(row),
       control: controlsOf(row).indexOf(focused as HTMLElement),
-      isEmptied: focused === quantityOf(row) && quantityOf(row)?.value === '',
+      isEmptied: number === '',
+      isSelected: !!number && String(getSelection()) === number,
     };
   }
 

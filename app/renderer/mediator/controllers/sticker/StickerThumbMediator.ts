@@ -152,8 +152,8 @@ export class StickerThumbMediator extends ScreenMediator implements PartList {
     if (this.#measured.has(job_id)) return;
     this.#measured.add(job_id);
     const size = await pageSize(joinPath(folder_path, 'original.pdf'));
-    if (size) this.#sizes.set(job_id, size);
-    else this.#measured.delete(job_id); // The next list tries again.
+    if (!size) this.#measured.delete(job_id); // The next list tries again.
+    this.#sizes.set(job_id, size ?? '-');
     const line = document.querySelector(`#stickerThumbsList [data-uuid="${CSS.escape(job_id)}"] .size`);
     if (line) line.textContent = size ?? '-';
   }
