@@ -119,6 +119,7 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
   );
   await click('#sstgSave');
   await becomes('hotfolderGuide', false);
+  await shows('#sheetThumbsList', 'No items to display.'); // Its folder is chosen.
 
   const page = (width: number, height: number) => ({ size: [width * perMM, height * perMM] as [number, number] });
   const files = [

@@ -17,10 +17,11 @@ import { bindPartList } from '../common/bindPartList.ts';
 import { confirmDeletion } from '../common/confirmDeletion.ts';
 import { headerCount } from '../common/headerCount.ts';
 import type { PartListView } from '../common/PartListView.ts';
+import { nothingToShow } from '../common/partListMarkup.ts';
 import { produceSheet, SheetNotProduced } from './completeSheet.ts';
 import { SheetResultView } from './SheetResultView.ts';
 import { askToComplete, showSavedPdf, tell } from './sheetDialogs.ts';
-import { emptyList, isSized, sheetListPage, sheetRow, sizeLine } from './sheetListPage.ts';
+import { isSized, sheetListPage, sheetRow, sizeLine } from './sheetListPage.ts';
 import { showPicture } from './sheetPictures.ts';
 
 /** A burst of changes leads to one packing, this long after the last of them. */
@@ -100,7 +101,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
 
   #drawList(): void {
     const jobs = [...this.itemDataMap.values()];
-    this.#list?.draw(jobs.length > 0 ? jobs.map(sheetRow) : [emptyList()]);
+    this.#list?.draw(jobs.length > 0 ? jobs.map(sheetRow) : [nothingToShow()]);
   }
 
   #showCount(isProcessing = false): void {
@@ -179,7 +180,7 @@ export class SheetNestThumbMediator extends ScreenMediator {
   #removeJobs(jobIds: readonly string[]): void {
     for (const jobId of jobIds) this.itemDataMap.delete(jobId);
     this.#list?.remove(jobIds);
-    if (this.itemDataMap.size === 0) this.#list?.draw([emptyList()]);
+    if (this.itemDataMap.size === 0) this.#list?.draw([nothingToShow()]);
     this.#showCount();
   }
 

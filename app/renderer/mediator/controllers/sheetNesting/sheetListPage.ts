@@ -28,10 +28,6 @@ export function sheetListPage(): Markup {
     </section>`;
 }
 
-export function emptyList(): Markup {
-  return html`<div class="empty"><i class="ic ic-filein l"></i><span data-i18n="thumb.sheetPathHint">${t('thumb.sheetPathHint')}</span></div>`;
-}
-
 export function nothingPacked(): Markup {
   return html`
     <div class="stage">
