@@ -3,16 +3,13 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { freePort, TestApplication } from '../../app/testApplication.ts';
 import { BrowserBridge } from './BrowserBridge.ts';
-import { drives, standIns, startInWine, windowsBuild, windowsPath } from './wine.ts';
-
-/** A user as there are many in Korea: name and folder hold Korean letters and a blank. */
-const userFolder = join(drives.C, 'users/김 사장');
+import { installedBuild, standIns, startInWine, userFolder, windowsPath } from './wine.ts';
 
 /** The installed application on Windows, with its window; every run can be driven, since its browser is ours. */
 export class WindowsApplication extends TestApplication {
   /** For the next start. */
   environment: NodeJS.ProcessEnv = {};
-  program = join(windowsBuild, 'Moxtrel Bridge.exe');
+  program = join(installedBuild, 'Moxtrel Bridge.exe');
   #bridge: BrowserBridge | undefined;
   #bridgePort = 0;
 

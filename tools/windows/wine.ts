@@ -17,6 +17,12 @@ const driveFolders = [...Object.entries(drives), ['Z', '']] as const;
 
 /** The application as built by `tools/build.js --windows`. */
 export const windowsBuild = join(root, 'dist/windows');
+
+/** A user as there are many in Korea: name and folder hold Korean letters and a blank. */
+export const userFolder = join(drives.C, 'users/김 사장');
+/** Where that user has installed the build. */
+export const installedBuild = join(userFolder, 'AppData/Local/Programs/Moxtrel Bridge/program');
+
 /** The Node.js of that build, for scripts that try something there. */
 export const windowsNode = join(root, '.cache/windows/node_modules/node-win32-x64/bin/node.exe');
 
