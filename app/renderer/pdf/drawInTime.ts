@@ -12,7 +12,7 @@ const UNSEEN_ROUNDS = 10;
  * their turn.
  */
 export async function drawInTime(
-  pdf: Pick<PDFDocumentProxy, 'destroy'>,
+  pdf: Pick<PDFDocumentProxy, 'loadingTask'>,
   drawing: Pick<RenderTask, 'promise' | 'cancel'>,
 ): Promise<void> {
   try {
@@ -20,7 +20,7 @@ export async function drawInTime(
   } catch (error) {
     if (error instanceof TimeLimitExceeded) {
       drawing.cancel();
-      void pdf.destroy();
+      void pdf.loadingTask.destroy();
     }
     throw error;
   }

@@ -16,12 +16,18 @@ addWhereMissing(Uint8Array.prototype, {
   },
 });
 
-addWhereMissing(Map.prototype, {
-  getOrInsertComputed<K, V>(this: Map<K, V>, key: K, compute: (key: K) => V) {
-    if (!this.has(key)) this.set(key, compute(key));
-    return this.get(key);
-  },
-});
+for (const { prototype } of [Map, WeakMap]) {
+  addWhereMissing(prototype, {
+    getOrInsert<K, V>(this: Map<K, V>, key: K, value: V) {
+      if (!this.has(key)) this.set(key, value);
+      return this.get(key);
+    },
+    getOrInsertComputed<K, V>(this: Map<K, V>, key: K, compute: (key: K) => V) {
+      if (!this.has(key)) this.set(key, compute(key));
+      return this.get(key);
+    },
+  });
+}
 
 addWhereMissing(Math, {
   sumPrecise: (numbers: Iterable<number>) => Array.from(numbers).reduce((sum, number) => sum + number, 0),

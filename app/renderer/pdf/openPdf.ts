@@ -27,11 +27,11 @@ export async function withPdf<T>(source: PdfSource, use: (pdf: PDFDocumentProxy)
   try {
     return await use(pdf);
   } finally {
-    await pdf.destroy();
+    await pdf.loadingTask.destroy();
   }
 }
 
-/** Opens a PDF that stays open until somebody calls its `destroy`. */
+/** Opens a PDF that stays open until somebody calls `destroy` of its `loadingTask`. */
 export async function openPdf(source: PdfSource): Promise<PDFDocumentProxy> {
   const { getDocument, worker } = await loadRenderer();
   const opening = getDocument({
@@ -39,7 +39,6 @@ export async function openPdf(source: PdfSource): Promise<PDFDocumentProxy> {
     worker,
     disableAutoFetch: true,
     disableStream: true,
-    isEvalSupported: false,
     isImageDecoderSupported: true, // Ours mends what keeps the renderer from using the browser's by itself.
     cMapUrl: inRenderer('pdf/cmaps/'),
     standardFontDataUrl: inRenderer('pdf/standard_fonts/'),

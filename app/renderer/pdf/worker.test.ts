@@ -12,6 +12,12 @@ it('lends older browsers what the renderer takes for granted', async () => {
     Uint8Array.from(values) as Uint8Array & { toHex(): string; toBase64(): string };
   expect([bytes(0, 10, 255).toHex(), bytes().toHex()]).toEqual(['000aff', '']);
   expect([bytes(251, 255, 0, 1).toBase64(), bytes().toBase64()]).toEqual(['+/8AAQ==', '']);
+
+  for (const kind of [Map, WeakMap]) {
+    type Remembering = { getOrInsertComputed(key: object, compute: () => string): string };
+    const [kept, key] = [new kind() as unknown as Remembering, {}];
+    expect(['first', 'second'].map((value) => kept.getOrInsertComputed(key, () => value))).toEqual(['first', 'first']);
+  }
 });
 
 it('has the browser decode JPEG only, without its colour profile, and in the right colours', async () => {

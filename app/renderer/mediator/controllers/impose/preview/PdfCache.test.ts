@@ -9,7 +9,7 @@ function cacheWithLog() {
   const cache = new PdfCache(async (path) => {
     log.push(`open ${path}`);
     if (!isReadable) throw new Error('unreadable');
-    return { destroy: async () => void log.push(`close ${path}`) } as unknown as PDFDocumentProxy;
+    return { loadingTask: { destroy: async () => void log.push(`close ${path}`) } } as unknown as PDFDocumentProxy;
   });
   const load = async (...asked: [path: string, version?: string][]) => {
     for (const args of asked) await cache.load(...args);

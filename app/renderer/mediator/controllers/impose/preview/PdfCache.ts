@@ -27,7 +27,7 @@ export class PdfCache {
 
   #close(key: string): void {
     this.#opened.get(key)?.then(
-      (pdf) => pdf.destroy(),
+      (pdf) => pdf.loadingTask.destroy(),
       () => undefined, // Whoever asked for it has been told.
     );
     this.#opened.delete(key);

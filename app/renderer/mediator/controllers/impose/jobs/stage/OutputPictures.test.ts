@@ -27,7 +27,7 @@ it.each([
 ])('$name', async ({ hidden = false, seconds }) => {
   vi.useFakeTimers();
   vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden }));
-  const pdf = { destroy: vi.fn(async () => undefined) } as unknown as PDFDocumentProxy;
+  const pdf = { loadingTask: { destroy: vi.fn(async () => undefined) } } as unknown as PDFDocumentProxy;
   const load = vi.spyOn(pdfCache, 'load').mockClear().mockResolvedValue(pdf);
   const drawing = { promise: new Promise<void>(() => {}), cancel: vi.fn() };
   const endless = (page: number) => motif('1', () => drawInTime(pdf, drawing).then(() => canvas), page);
@@ -37,7 +37,9 @@ it.each([
   expect(drawing.cancel).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
   expect([await picture, await pictures.take(endless(2))]).toEqual([null, null]);
-  expect([drawing.cancel, pdf.destroy, load].map((each) => vi.mocked(each).mock.calls.length)).toEqual([1, 1, 1]);
+  expect([drawing.cancel, pdf.loadingTask.destroy, load].map((each) => vi.mocked(each).mock.calls.length)).toEqual([
+    1, 1, 1,
+  ]);
   expect(pictures.isEndless(endless(1).output)).toBe(true);
   vi.useRealTimers();
 });
