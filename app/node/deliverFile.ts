@@ -16,16 +16,19 @@ export function copyOver(source: string, target: string): Promise<void> {
 /**
  * Copies a file into a folder that others watch, under the first of the names that is free there.
  * It shows up complete, and what lies there already is never replaced. Answers the name it got.
- * Until then it is called `part`; a copy that was broken off leaves that behind.
+ * Until then it is called `part`; a copy that was broken off leaves that behind. `comesOut` is called right before it
+ * gets its name.
  */
 export function copyBeside(
   source: string,
   folder: string,
   names: Iterable<string>,
   part = partOf(join(folder, 'incoming')),
+  comesOut = async () => {},
 ): Promise<string> {
   return withPartFile(part, async () => {
     await copyFile(source, part);
+    await comesOut();
     for (const name of names) {
       if (await moveIfFree(part, join(folder, name))) return name;
     }

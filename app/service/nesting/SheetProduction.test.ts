@@ -147,6 +147,15 @@ it.each([
   },
 );
 
+it('gives up a sheet whose drive broke while it was copied there', async () => {
+  expect(await diesWithin(2, () => new SheetProduction(context).produce(packedSheet()))).toBe(true);
+  rmSync(outputDir, { recursive: true });
+  writeFileSync(outputDir, 'no drive');
+  await new SheetProduction(context).start();
+  await vi.waitFor(() => expect(sheets.acceptedSheets()).toEqual([]));
+  expect(waiting()).toEqual(['60 menu', '2 card']);
+});
+
 it('gives no copies back of a sheet that is out, also when its end can’t be noted', async () => {
   vi.mocked(sheets.finishSheet).mockImplementationOnce(() => {
     throw new Error('database is locked');

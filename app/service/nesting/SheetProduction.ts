@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { copyBeside, findCopy } from '../../node/deliverFile.ts';
 import { fileExists, removeWhenFree } from '../../node/files.ts';
@@ -55,7 +55,7 @@ export class SheetProduction extends Service implements Responds<'DatabaseOpened
   async #finishEarlier(accepted: AcceptedSheet): Promise<void> {
     const { outputDir: folder, items } = accepted.sheet;
     const finish = async () => {
-      if (await fileExists(madePdf(accepted))) await whenWithinReach(folder);
+      if (await fileExists(outMark(madePdf(accepted)))) await whenWithinReach(folder);
       await this.#finish(accepted);
     };
     try {
@@ -122,9 +122,10 @@ async function copyInto(
   made: string,
   { part, mayBeThere }: { part: string; mayBeThere: boolean },
 ): Promise<string> {
+  const comesOut = () => writeFile(outMark(made), '');
   let name = mayBeThere ? await findCopy(made, outputDir, /^\d+\.pdf$/) : undefined;
   if (name) await rm(part, { force: true });
-  else name = await copyBeside(made, outputDir, await nextSheetNames(outputDir), part);
+  else name = await copyBeside(made, outputDir, await nextSheetNames(outputDir), part, comesOut);
   const path = join(outputDir, name);
   // The sheet is out: not every drive can do this, and a program that watches the folder may have taken the file.
   await writeToDisk(path).catch(() => {});
@@ -152,6 +153,8 @@ function recordSheet({ processId, sheet }: AcceptedSheet, outputPath: string): v
   }
 }
 
+/** Lies beside a PDF that may have come out: its copies have to wait until the output folder tells. */
+const outMark = (made: string) => `${made}.out`;
 const madePdf = ({ processId }: AcceptedSheet) => join(madeFolder(), `${processId}.pdf`);
 const madeFolder = () => join(workFolderPath('hotfolderSheet'), 'processing', 'sheets');
 
