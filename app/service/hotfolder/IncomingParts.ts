@@ -59,7 +59,7 @@ export class IncomingParts implements WatcherDuties {
     await mendMarks(this.#workPath, mediator);
     const parts = { workPath: this.#workPath, productType: this.productType };
     const pictures = [...(await pictureStates(this.#workPath, mediator)).values()];
-    if (pictures.some((state) => state === 'new' || state === 'undelivered')) {
+    if (pictures.some((state) => state !== 'done' && state !== 'failed')) {
       mediator.notification('IMAGE.REMOVE_BACKGROUND_IMAGE', parts);
     }
     if (!(await hasUnfinishedParts(this.#workPath, mediator))) return;

@@ -172,8 +172,12 @@ it('names the pictures that no engine gets done, and tries them again', async ()
   };
   await prepare();
   expect(Object.keys(rows).map(markOf)).toEqual(['', 'fail ERR_BROKEN_OFF', 'fail ERR_BROKEN_OFF']);
-  engine = good;
+  engine = (tell, jobId) => {
+    expect(markOf('3')).toBe(''); // The list says that it is being prepared.
+    good(tell, jobId);
+  };
   await prepare();
+  expect(sentJobs().at(-1)).toEqual(['2', '3']);
   expect(Object.keys(rows).map(markOf)).toEqual(['', '', '']);
 });
 

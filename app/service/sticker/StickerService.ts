@@ -52,8 +52,16 @@ export class StickerService extends Service implements Responds<'RemoveBackgroun
   async #prepare(workPath: string, productType: Payload<'RemoveBackgroundImage'>['productType']): Promise<void> {
     const jobIds: string[] = [];
     for (const [jobId, state] of await pictureStates(workPath, this.mediator)) {
-      if (state === 'new' || state === 'failed') jobIds.push(jobId);
-      else if (state === 'undelivered') void this.#delivery.copy(workPath, jobId);
+      if (state === 'undelivered') void this.#delivery.copy(workPath, jobId);
+      else if (state !== 'done') jobIds.push(jobId);
+      if (state === 'broken off') {
+        // From now on the list counts it among those that are being prepared.
+        this.mediator.notification('DB.UPDATE_JOB_VERIFY_STATUS', {
+          job_id: jobId,
+          verify_status: '',
+          options_json: '',
+        });
+      }
     }
     if (productType !== 'sticker') await this.#keyrings.prepare(jobIds, workPath);
     else if (jobIds.length > 0) await new StickerRun(workPath, jobIds, this.#delivery, this).run();

@@ -5,10 +5,11 @@ import type { ServiceMediator } from '../base/ServiceMediator.ts';
 import { jobFiles, queuedJobIds, readTicket } from '../hotfolder/jobFolders.ts';
 
 /**
- * What is left to do for a picture that waits: "new" has neither its PDF nor a fault of its own, "failed" kept its
- * background and may lose it another time, "undelivered" has a PDF that is still to be copied to the output folder.
+ * What is left to do for a picture that waits: "new" has neither its PDF nor a reason why not, "broken off" was given up
+ * for no fault of its own, "failed" kept its background and may lose it another time, "undelivered" has a PDF that is
+ * still to be copied to the output folder.
  */
-export type PictureState = 'new' | 'failed' | 'undelivered' | 'done';
+export type PictureState = 'new' | 'broken off' | 'failed' | 'undelivered' | 'done';
 
 /** The pictures of a work folder by their job ids. */
 export async function pictureStates(workPath: string, bus: ServiceMediator): Promise<Map<string, PictureState>> {
@@ -29,6 +30,7 @@ export async function pictureStates(workPath: string, bus: ServiceMediator): Pro
 function stateOf(ticket: JobTicket, job: JobRow | null, hasPdf: boolean): PictureState {
   const isMade = hasPdf && ticket.kissCutOffset !== undefined;
   if (isMade) return job?.output_path === '' ? 'undelivered' : 'done';
-  if (job?.verify_status !== 'fail' || job.options_json === 'ERR_BROKEN_OFF') return 'new';
+  if (job?.verify_status !== 'fail') return 'new';
+  if (job.options_json === 'ERR_BROKEN_OFF') return 'broken off';
   return job.is_rembg ? 'done' : 'failed'; // A cut line that cannot be drawn never will be.
 }
