@@ -22,15 +22,27 @@ export async function environmentWithoutMenuEntries(profileDir: string): Promise
 
 /** Others can only be removed afterwards; those of other profiles belong to somebody else. */
 export async function removeShortcuts(profileDir: string): Promise<void> {
-  // As bytes: texts of two-byte letters are looked for at even places only, and links have them anywhere.
-  const ours = Buffer.from(profileDir, process.platform === 'win32' ? 'utf16le' : 'utf8');
+  const isOurs = process.platform === 'win32' ? isLinkOf(profileDir) : isEntryOf(profileDir);
   for (const folder of await shortcutFolders()) {
     const names = await readdir(folder).catch(() => []);
     for (const path of names.filter((name) => /\.(lnk|desktop)$/.test(name)).map((name) => join(folder, name))) {
       const content = await readFile(path).catch(() => Buffer.of()); // A link that leads nowhere.
-      if (content.includes(ours)) await rm(path, { force: true });
+      if (isOurs(content)) await rm(path, { force: true });
     }
   }
+}
+
+/** Compares bytes: texts of two-byte letters are looked for at even places only, and links have them anywhere. */
+function isLinkOf(profileDir: string): (link: Buffer) => boolean {
+  const ours = Buffer.from(profileDir, 'utf16le');
+  return (link) => link.includes(ours);
+}
+
+/** In the command of such an entry `%` stands twice, and other signs may have backslashes before them. */
+function isEntryOf(profileDir: string): (entry: Buffer) => boolean {
+  const withoutBackslashes = (text: string) => text.replaceAll('\\', '');
+  const ours = withoutBackslashes(profileDir);
+  return (entry) => withoutBackslashes(entry.toString()).replaceAll('%%', '%').includes(ours);
 }
 
 async function shortcutFolders(): Promise<string[]> {
