@@ -136,11 +136,11 @@ export interface OutlineSettings {
   hotfolder: string;
   /** Into how many lines a curve is divided. */
   bezier_samples: number;
-  /** How far the outline may move when points are left out. */
+  /** How far the outline may lie from the cut line after points have been left out. */
   line_epsilon: number;
-  /** How far the outline of a curve may stand out from the cut line for that; straight lines stay as they are. */
+  /** How far the outline is grown, at least. */
   offset_px: number;
-  /** The same as a share of the outline's greatest deviation, if that is more. */
+  /** The share of the outline's greatest deviation by which it is grown, if that is more. */
   offset_k: number;
   offset_adaptive: boolean;
 }

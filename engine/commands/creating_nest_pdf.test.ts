@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { FinishedCut, NestPdf } from '../../app/shared/engineCommands.ts';
-import { unite } from '../../app/shared/geometry/clipper.ts';
+import { offset, unite } from '../../app/shared/geometry/clipper.ts';
 import { type Path, toPolygon } from '../../app/shared/geometry/path.ts';
 import { type Bounds, getPolygonBounds } from '../../app/shared/geometry/polygon.ts';
 import { perMM } from '../../app/shared/units.ts';
@@ -11,7 +11,7 @@ import { readCutPdf } from '../nesting/writeCutPdf.ts';
 import { readSilhouette } from '../outline/silhouette.ts';
 import { readPoints } from '../outline/svg.ts';
 import { readOperations } from '../pdf/contentStream.ts';
-import { toRing } from '../pdf/curves.ts';
+import { type Curve, toRing } from '../pdf/curves.ts';
 import * as mupdf from '../pdf/mupdf.ts';
 import { readContent } from '../pdf/pageContent.ts';
 import { colorsOf } from '../testing/colorsOf.ts';
@@ -53,10 +53,10 @@ function open(path: string) {
   return { pdf, page, operators: operations.map(({ operator }) => operator) };
 }
 
-/** The boxes of closed outlines in points. */
-function boxesOf(outlines: readonly Path[]): Bounds[] {
+/** The boxes of closed outlines in points, after they were grown. */
+function boxesOf(outlines: readonly Path[], growth = 0): Bounds[] {
   const whole = outlines.map((outline) => outline.map((value) => Math.round(value * 1000)));
-  return unite(whole).map((outline) => getPolygonBounds(toPolygon(outline, 1000)));
+  return offset(unite(whole), growth * 1000).map((outline) => getPolygonBounds(toPolygon(outline, 1000)));
 }
 
 /** What nesting placed. */
@@ -93,15 +93,22 @@ test.each([
   const copies = angles.map((rotation, at) => ({ part: file, rotation, ...place(at) }));
   const folder = await nest([260, 175], copies, { finalize, is_mark: false });
 
-  const placed = outlinesIn(folder).flatMap((outline) => boxesOf([outline]));
-  const curves =
+  // Outlines are grown from the cut line. In lines, corners survive that but for their tips; in pictures, the way back.
+  const growth = 0.7;
+  const rings = (curves: readonly Curve[]) => curves.map((curve) => toRing(curve, 20));
+  const [placed, found] =
     seen === 'picture'
-      ? readSilhouette(open(join(folder, 'nested.pdf')).page, 1200, 20_000_000)
-      : readCutPdf(join(folder, 'nested_cut.pdf')).map(({ curve }) => curve);
-  const found = boxesOf(curves.map((curve) => toRing(curve, 20)));
+      ? [
+          outlinesIn(folder).flatMap((outline) => boxesOf([outline], -growth)),
+          boxesOf(rings(readSilhouette(open(join(folder, 'nested.pdf')).page, 1200, 20_000_000))),
+        ]
+      : [
+          outlinesIn(folder).flatMap((outline) => boxesOf([outline])),
+          boxesOf(rings(readCutPdf(join(folder, 'nested_cut.pdf')).map(({ curve }) => curve)), growth),
+        ];
   const distances = placed.map((box) => distance(box, found) / perMM);
   expect(distances).toHaveLength(angles.length);
-  expect(Math.max(...distances)).toBeLessThan(0.1);
+  expect(Math.max(...distances)).toBeLessThan(0.06);
 });
 
 /** A triangle with a cut line, on a page of 30 mm that is painted white. */
@@ -200,7 +207,7 @@ test('artwork leaves the marks, the margin and the neighbours free, and every pa
   expect([markCentre, besideMark, corner]).toEqual(['black', 'white', 'red']);
   const [margin, bleed] = [color(4.5, 15), color(7.9, 15)];
   expect([margin, bleed]).toEqual(['white', 'red']);
-  expect([18.9, 19.1, 19.4, 19.6].map((x) => color(x, 14))).toEqual(['red', 'red', 'blue', 'blue']);
+  expect([19.1, 19.3, 19.7, 19.9].map((x) => color(x, 14))).toEqual(['red', 'red', 'blue', 'blue']);
 });
 
 test('a sheet whose fonts are not all there says so, and does not call itself PDF/X', async () => {

@@ -84,9 +84,9 @@ test('prepares the queued parts that need it, each once, whatever is wrong with 
   const corners = points.split(' ').map((pair) => pair.split(',').map(Number) as [number, number]);
   const [xs, ys] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
   const box = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
-  expect(box).toEqual([5, 3, 15, 8].map((edge) => expect.closeTo(edge, 1)));
+  expect(box).toEqual([4.93, 2.93, 15.07, 8.07].map((edge) => expect.closeTo(edge, 1)));
   const [, area] = /<pathAreas total_svg_units2="([\d.]+)"/.exec(outline) ?? [];
-  expect(Number(area)).toBeCloseTo(10 * 5, 0);
+  expect(Number(area)).toBeCloseTo(10.14 * 5.14, 0);
 
   rmSync(drawing('good'));
   await run(cutLines);

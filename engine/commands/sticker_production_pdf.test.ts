@@ -150,7 +150,7 @@ test('a sheet of a roll keeps its size and all on it through every step, though 
     length: expect.closeTo(6100, 2),
     isReadable: true,
     colors: ['red', 'red', 'white'],
-    cuts: [20, 6020].map((x) => [expect.closeTo(x, 1), expect.closeTo(1)]),
+    cuts: [20.25, 6020.25].map((x) => [expect.closeTo(x, 1), expect.closeTo(1)]),
   };
   await nest({ type: 'creating_nest_pdf', ...payload }, silent);
   expect(look(nested)).toEqual(expected);

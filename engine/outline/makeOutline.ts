@@ -8,9 +8,8 @@ export interface OutlineJob {
   samples: number;
   tolerance: number;
   decimals: number;
-  /** How far the outline may stand out from the cut line where points are left out. */
   growth: number;
-  /** The same as a share of what dividing curves and leaving out points may cost, if that is more. */
+  /** Grows the outline by this share of what dividing curves and leaving out points may cost, if that is more. */
   adaptiveGrowth?: number;
 }
 

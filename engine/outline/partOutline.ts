@@ -3,7 +3,7 @@ import { type Path, signedArea, toPath, toPolygon } from '../../app/shared/geome
 import { cornersOf, getPolygonBounds, type Point } from '../../app/shared/geometry/polygon.ts';
 import { type Curve, deviationOf, toRing } from '../pdf/curves.ts';
 import { closeGaps } from './closeGaps.ts';
-import { simplifyOutline } from './simplifyRing.ts';
+import { simplifyRing } from './simplifyRing.ts';
 
 /** Lengths are in nesting units. */
 export interface OutlineRules {
@@ -11,14 +11,14 @@ export interface OutlineRules {
   samples: number;
   /** How far leaving out points may move the outline. */
   tolerance: number;
-  /** How far it may stand out for that, given how far the divided curves lie from the true ones. */
+  /** How far it is grown, given how far the divided curves lie from the true ones. */
   growth(deviation: number): number;
   decimals: number;
 }
 
 /**
- * By so much, two thousandths of a millimetre, an outline is narrower on each side than its cut. Files round their
- * numbers, and parts that fill a sheet exactly, alone or in a row, still have to fit.
+ * By so much, two thousandths of a millimetre, an outline is grown less than it should be. Files round their numbers,
+ * and parts that fill a sheet exactly, alone or in a row, still have to fit.
  */
 const ROUNDING = 0.0005;
 
@@ -26,21 +26,32 @@ const ROUNDING = 0.0005;
 const MOST_DIVIDED = 10;
 
 /**
- * The one outline that nesting keeps free for a part: around all that is cut out together, without holes. No cut leaves
- * it, and its box is theirs: a part that is exactly as large as the room for it fits.
+ * The one outline that nesting keeps free for a part: around all that is cut out together, without holes. Each side of
+ * its box lies as far from the cut as the outline is grown, so that a part that is as large as the room for it fits.
  * `ratio` is nesting units per point of the curves.
  */
 export function partOutline(curves: readonly Curve[], ratio: number, rules: OutlineRules): Float64Array {
   const scale = 10 ** rules.decimals;
-  const deviation = Math.max(...curves.map((curve) => deviationOf(curve, rules.samples))) * ratio;
-  const samples = Math.ceil(rules.samples * Math.min(MOST_DIVIDED, Math.max(1, Math.sqrt(deviation / ROUNDING))));
+  const deviationWith = (samples: number) => Math.max(...curves.map((curve) => deviationOf(curve, samples))) * ratio;
+  const finer = Math.min(MOST_DIVIDED, Math.max(1, Math.sqrt(deviationWith(rules.samples) / ROUNDING)));
+  const samples = Math.ceil(rules.samples * finer);
   const rings = curves.map((curve) => toRing(curve, samples).map((value) => Math.round(value * ratio * scale)));
   // Each by itself first: where two that run in opposite directions overlap, they would cancel out.
   const shapes = outerOutlines(rings.flatMap((ring) => outerOutlines([ring])));
-  const tolerance = Math.min(rules.tolerance, rules.growth(deviation)) * scale;
-  const around = inOnePiece(closeGaps(shapes, scale), tolerance);
+  const around = inOnePiece(closeGaps(shapes, scale), scale);
   if (!around) throw new Error('The cut line encloses nothing');
-  return narrower(simplified(around, tolerance), ROUNDING * scale).map((value) => Math.round(value) / scale);
+  const growth = rules.growth(deviationWith(samples));
+  // No cut may leave the outline: what leaving out points takes of it, growing has to give back.
+  const simple = simplified(around, Math.min(rules.tolerance, growth || rules.tolerance) * scale);
+  return grown(simple, Math.max(0, growth - ROUNDING) * scale).map((value) => value / scale);
+}
+
+/** With sharp corners, but nowhere further than the box around it. */
+function grown(path: Path, distance: number): Path {
+  const { minX, minY, maxX, maxY } = getPolygonBounds(toPolygon(path, 1));
+  const box = { minX: minX - distance, minY: minY - distance, maxX: maxX + distance, maxY: maxY + distance };
+  const [outline] = outerOutlines(intersect(offset([path], distance), [toPath(cornersOf(box), 1)]));
+  return simplifyRing(outline!, 2); // Cutting at the box leaves points that lie next to each other.
 }
 
 /** The union without its holes. */
@@ -53,12 +64,12 @@ function outerOutlines(paths: readonly Path[]): Path[] {
  * joined by growing until all pieces touch and shrinking again, within a band around them all: sharp corners would
  * reach beyond it. Pieces that only face each other corner to corner never stay joined, and get the band itself.
  */
-function inOnePiece(shapes: Path[], narrowest: number): Path | undefined {
+function inOnePiece(shapes: Path[], unit: number): Path | undefined {
   if (shapes.length < 2) return shapes[0];
   const band = bandAround(shapes);
   const { width, height } = getPolygonBounds(toPolygon(band, 1));
   let joined = shapes;
-  for (let reach = Math.max(1, narrowest); joined.length > 1 && reach < width + height; reach *= 2) {
+  for (let reach = unit; joined.length > 1 && reach < width + height; reach *= 2) {
     const closer = offset(outerOutlines(offset(joined, reach)), -reach);
     joined = outerOutlines([...intersect(closer, [band]), ...joined]);
   }
@@ -87,22 +98,8 @@ function turnsRight(from: Point, corner: Point, to: Point): boolean {
 /** A part smaller than the tolerance must still be an area, and a narrow place must not come apart. */
 function simplified(path: Path, tolerance: number): Path {
   for (let allowed = tolerance; allowed >= 1; allowed /= 2) {
-    const { simple, missed } = simplifyOutline(path, allowed);
-    const [outline, another] = outerOutlines([simple]);
-    if (outline && !another && signedArea(outline) > signedArea(path) / 2) return covering(path, outline, missed);
+    const [simple, another] = outerOutlines([simplifyRing(path, allowed)]);
+    if (simple && !another && signedArea(simple) > signedArea(path) / 2) return simple;
   }
   return path;
-}
-
-/** The simpler outline, grown by what it misses of the true one, but not beyond the box around that. */
-function covering(path: Path, simple: Path, missed: number): Path {
-  if (missed <= 1) return simple;
-  const box = toPath(cornersOf(getPolygonBounds(toPolygon(path, 1))), 1);
-  return outerOutlines(intersect(offset([simple], missed), [box]))[0]!;
-}
-
-/** Drawn together a little, so that the box around it loses so much on each side. */
-function narrower(path: Path, loss: number): Path {
-  const { minX, minY, width, height } = getPolygonBounds(toPolygon(path, 1));
-  return path.map((at, index) => at + loss * (1 - 2 * (index % 2 ? (at - minY) / height : (at - minX) / width)));
 }

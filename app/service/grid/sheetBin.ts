@@ -1,5 +1,5 @@
-import { subtract } from '../../shared/geometry/clipper.ts';
-import { type Path, signedArea, toPath, toPolygon } from '../../shared/geometry/path.ts';
+import { offset, subtract } from '../../shared/geometry/clipper.ts';
+import { CLIPPER_SCALE, type Path, signedArea, toPath, toPolygon } from '../../shared/geometry/path.ts';
 import { type BinPolygon, type Box, cornersOf, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
 import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { markedCorners } from '../../shared/nest/markedCorners.ts';
@@ -81,6 +81,14 @@ export function sheetBin(layout: SheetLayout, logger: Pick<ServiceLogger, 'warn'
     logger.error('Falling back to rectangle bin');
   }
   return inner;
+}
+
+/**
+ * Where the outlines of parts may lie, which are `growth` larger on each side than what is cut: the cut line itself may
+ * touch the bin's border.
+ */
+export function binForOutlines(bin: BinPolygon, growth: number): BinPolygon {
+  return toPolygon(offset([toPath(bin)], growth * CLIPPER_SCALE)[0]!);
 }
 
 /** From the bin's corner to beyond the mark's furthest point, and the gap on top. */

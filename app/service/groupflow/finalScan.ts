@@ -24,7 +24,7 @@ export async function finalCrossGroupGridScan(job: PlacementJob): Promise<void> 
   const started = performance.now();
   const before = waiting.length;
   const gap = noFitGap(job);
-  const bin = job.getDefaultBin();
+  const bin = job.getOutlineBin();
   const exclusions = groupResults.flatMap(({ placement }) => outlinesOf(placement.polygons));
   const standing = new Obstacles(job.placementAlgorithm, 0, exclusions);
   for (const region of freeRegions(bin, exclusions, gap, 3 * gap)) {

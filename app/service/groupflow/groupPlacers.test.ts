@@ -31,7 +31,7 @@ test.each([
   ],
 ])('%s: no part overlaps, is too close, or gets lost', async (_name, groups, atLeast) => {
   const { job, parts, beforeLastScan } = await nest(groups);
-  const report = checkSheet(outlinesOf(parts), job.getDefaultBin(), marks);
+  const report = checkSheet(outlinesOf(parts), job.getOutlineBin(), marks);
   expect(report).toMatchObject({ overlap: 0, outside: 0 });
   expect(report.smallestGap).toBeGreaterThan(units(job.nestOptions.nfpGap) - 1e-5);
   expect(beforeLastScan).toBeGreaterThanOrEqual(atLeast);

@@ -14,7 +14,7 @@ export function extractInternalGaps(job: PlacementJob, minPartArea = 0): Polygon
   const { placedPartsExclusions, nestOptions } = job;
   if (placedPartsExclusions.length === 0) return [];
   const gap = remnantGap(nestOptions);
-  const bin = job.getDefaultBin();
+  const bin = job.getOutlineBin();
   const around = toPath(staircase(placedPartsExclusions, bin, gap));
   const parts = unite(placedPartsExclusions.map((outline) => clockwise(toPath(outline))));
   const pockets = subtract([around], offset(parts, gap * CLIPPER_SCALE)).map(simpler);

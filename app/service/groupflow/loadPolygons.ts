@@ -8,7 +8,7 @@ import { rotationAngles, turnsWithRoom } from './turns.ts';
 /** One instance a copy. The rotations go round over all copies of all items; a large part only gets those it fits in. */
 export async function loadPolygons(job: PlacementJob, items: readonly NestItem[]): Promise<PolygonInstance[]> {
   const rotations = rotationAngles(job.getNFPRotations(), job.logger);
-  const sheet = job.getDefaultBin();
+  const sheet = job.getOutlineBin();
   const instances: PolygonInstance[] = [];
   let failed = 0;
   for (const item of items) {

@@ -14,7 +14,7 @@ test.each(['placePartsThreePhase', 'placePartsInRemnant'] as const)(
   '%s hands on what it placed, and registers the rest only when it placed something',
   async (placer) => {
     const some = place(shapes.circle(150), 9);
-    const placement = await some.placers[placer](some.items, some.job.getDefaultBin(), {});
+    const placement = await some.placers[placer](some.items, some.job.getOutlineBin(), {});
     const placed = placement!.polygons.length;
     expect(placed).toBeGreaterThan(3);
     expect(placed).toBeLessThan(9);
@@ -35,7 +35,7 @@ test('a gap of 0 is one, and no gap is the gap of the job', async () => {
     const { job, items, placers } = place(rectangle(10, 10), 2);
     const placement = await placers.placePartsThreePhase(
       items,
-      job.getDefaultBin(),
+      job.getOutlineBin(),
       padding === undefined ? {} : { padding },
     );
     const [one, other] = outlinesOf(placement!.polygons).map(getPolygonBounds);

@@ -44,7 +44,7 @@ export async function placePartsInRemnant(
     job.logger.warn('No parts loaded for remnant placement');
     return null;
   }
-  const sheet = reachOf(job.getDefaultBin(), gap);
+  const sheet = reachOf(job.getOutlineBin(), gap);
   const result = await job.remnantPlacement.placePathsInRemnant(copies, remnantBin, sheet, {
     padding: gap,
     externalExclusions: job.placedPartsExclusions,

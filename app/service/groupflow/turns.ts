@@ -32,7 +32,7 @@ export function allowedTurns(job: PlacementJob, { quantity }: Pick<NestItem, 'qu
 
 /** The parts that not even the empty sheet has room for, however they may be turned. */
 export async function findTooLarge(job: PlacementJob, items: readonly NestItem[]): Promise<NestItem[]> {
-  const sheet = job.getDefaultBin();
+  const sheet = job.getOutlineBin();
   const tooLarge: NestItem[] = [];
   for (const item of items) {
     try {

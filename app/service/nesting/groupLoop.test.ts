@@ -154,7 +154,7 @@ describe('when the sheet is full', () => {
     const { results, unplaced, job } = await run([A, B]);
     expect(steps).toEqual(['placePartsThreePhase 3', 'optimizePlacement 3', 'placePartsInRemnant 2']);
     expect([results, unplaced]).toEqual([['G2 2'], 'a a a']);
-    expect(bins.at(-1)).toEqual(job.getDefaultBin());
+    expect(bins.at(-1)).toEqual(job.getOutlineBin());
   });
 });
 

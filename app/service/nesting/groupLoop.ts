@@ -49,7 +49,7 @@ export class GroupLoop {
     let items: readonly NestItem[] = groupedItems[groupKey] ?? [];
     job.logger.log(`Group ${index + 1}/${groupKeys.length} (${groupKey}): ${items.length} item(s)`);
 
-    let bin = job.currentRemnant ? copyOf(job.currentRemnant) : job.getDefaultBin();
+    let bin = job.currentRemnant ? copyOf(job.currentRemnant) : job.getOutlineBin();
     await this.#chooseRotations(index, items, bin);
 
     let copies = copiesIn(items);
@@ -125,7 +125,7 @@ export class GroupLoop {
     });
     const placement = currentRemnant
       ? await placers.placePartsInRemnant(items, currentRemnant, options)
-      : await placers.placePartsThreePhase(items, job.getDefaultBin(), options);
+      : await placers.placePartsThreePhase(items, job.getOutlineBin(), options);
     if (!placement) job.logger.warn('Group placement failed, falling back to NFP placement');
     return placement;
   }
@@ -163,7 +163,7 @@ export class GroupLoop {
     bin: BinPolygon,
   ): Promise<GroupPlacement | null> {
     const { job, placers } = this;
-    const sheetArea = Math.abs(polygonArea(job.getDefaultBin()));
+    const sheetArea = Math.abs(polygonArea(job.getOutlineBin()));
     const ratio = sheetArea > 0 ? Math.abs(polygonArea(bin)) / sheetArea : 1;
     job.logger.log(`Free area: ${(ratio * 100).toFixed(1)}% of the sheet`);
     if (!job.currentRemnant || ratio >= SMALL_REMNANT) return null;
@@ -210,7 +210,7 @@ export class GroupLoop {
 
   #remnantOfAll(): Polygon | null {
     const { job } = this;
-    return extractRemnantFromAllPlacements(job.getDefaultBin(), job.placedPartsExclusions, remnantGap(job.nestOptions));
+    return extractRemnantFromAllPlacements(job.getOutlineBin(), job.placedPartsExclusions, remnantGap(job.nestOptions));
   }
 }
 

@@ -8,7 +8,7 @@ it('answers as the service with its processes does', async () => {
   const outlines = (await loadPolygons(job, job.order.groupedItems['Group_0']!)).map(({ polygon }) => polygon);
   const pairs = outlines.flatMap((B) => [
     ...outlines.map((A) => ({ A, B, inside: false })),
-    { A: job.getDefaultBin(), B, inside: true },
+    { A: job.getOutlineBin(), B, inside: true },
   ]);
   const answers = await jobNoFit(job.nestOptions).respondToBatchCalculateNFP({ pairs });
   expect(answers).toEqual(await nfp.respondToBatchCalculateNFP({ pairs }));

@@ -102,7 +102,7 @@ const ALL_TURNS = [0, 90, 180, 270];
 it.each<[string, { items: [width: number, height: number, quantity: number][]; turns?: number[]; gap?: number }]>([
   ['one part fills the sheet', { items: [[590, 390, 1]] }],
   ['it has to be turned for that', { items: [[390, 590, 1]] }],
-  ['eleven copies fill it together with their gaps', { items: [[50, 390, 11]], gap: 4 }],
+  ['eleven copies fill it together with their gaps', { items: [[50, 390, 11]], gap: 3.5 }],
   [
     'two groups fill it',
     {
@@ -110,7 +110,7 @@ it.each<[string, { items: [width: number, height: number, quantity: number][]; t
         [145, 194, 4],
         [590, 194, 1],
       ],
-      gap: 2,
+      gap: 1.5,
     },
   ],
   ['copies only fit lying down', { items: [[100, 391.2, 2]], turns: [90] }],

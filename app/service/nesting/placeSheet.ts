@@ -97,7 +97,7 @@ export function tryRotations(
 ): Promise<RotationTrial> {
   const job = jobOf(order, nfp);
   const items = order.groupedItems[order.groupKeys[0]!] ?? [];
-  return simulateRotationEfficiency(job, groupPlacers(job), items, job.getDefaultBin(), options);
+  return simulateRotationEfficiency(job, groupPlacers(job), items, job.getOutlineBin(), options);
 }
 
 function jobOf(order: JobOrder, nfp: PlacementJob['nfp']): NestingJob {

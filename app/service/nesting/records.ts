@@ -109,6 +109,8 @@ export interface PlacementJob {
   fileNameOf(uuid: string): string;
   /** The sheet less its border and register marks, made anew for each caller. */
   getDefaultBin(): BinPolygon;
+  /** The same for outlines, which are a little larger than what is cut: parts are placed in it. */
+  getOutlineBin(): BinPolygon;
   /** The turns for single parts: no-fit placement and the scans. */
   getNFPRotations(): number[];
   /** The turns for copies of one part in rows. */

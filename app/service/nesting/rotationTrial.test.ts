@@ -21,7 +21,7 @@ it('finds the turns that place the most copies, and goes on when a trial fails',
     },
   };
   const options = [[0], [45], [0, 90], [90]];
-  const trial = await simulateRotationEfficiency(job, failing, [missing, ...items], job.getDefaultBin(), options);
+  const trial = await simulateRotationEfficiency(job, failing, [missing, ...items], job.getOutlineBin(), options);
   await nfp.stop();
 
   expect(trial.bestRotations).toEqual([90]);

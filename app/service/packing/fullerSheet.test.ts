@@ -35,7 +35,7 @@ it('packs all groups together when copies are left over, and keeps the records o
   const before = placed();
   await makeFuller(job, pack);
   expect(placed().length).toBeGreaterThan(before.length + 3);
-  const report = checkSheet(outlinesOf(placed()), job.getDefaultBin(), marks);
+  const report = checkSheet(outlinesOf(placed()), job.getOutlineBin(), marks);
   expect(report).toMatchObject({ overlap: 0, outside: 0 });
   expect(report.smallestGap).toBeGreaterThan(units(job.nestOptions.gap) - 1e-6);
   for (const { groupIndex, groupKey, placement, resultSvg } of job.groupResults) {

@@ -50,7 +50,7 @@ async function packAnew(job: NestingJob, pack: Pack): Promise<PlacedPart[] | nul
   const parts = await partsAlike(job, items, placed, left);
   const copies = await pack({
     parts: parts.map(({ outline, quantity, turns }) => ({ outline, quantity, turns })),
-    bin: job.getDefaultBin(),
+    bin: job.getOutlineBin(),
     gap: Math.max(noFitGap(job), gapInUnits(job, job.nestOptions.gap)),
     placed: placed.map((part) => packedCopy(parts, part)),
   });
@@ -120,7 +120,7 @@ async function resultsOf(job: NestingJob, packed: readonly PlacedPart[]): Promis
     if (polygons.length === 0 && !before.has(index)) continue;
     const total = items.reduce((sum, { quantity }) => sum + quantity, 0);
     const placement = { polygons, placed: polygons.length, total };
-    results.push(await groupResult(job, index, placement, job.getDefaultBin()));
+    results.push(await groupResult(job, index, placement, job.getOutlineBin()));
   }
   return results;
 }

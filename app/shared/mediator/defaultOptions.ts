@@ -60,9 +60,9 @@ export interface NestOptions {
   nfpMaxWorkers: number;
   /** No-fit pairs a process gets at once. */
   nfpBatchSize: number;
-  /** How far a simplified outline may stand out from its cut line, in nesting units; the least adaptive one, too. */
+  /** Outward offset of simplified outlines in nesting units, and the least adaptive one. */
   polygonOffset: number;
-  /** Each part may by a share of its own measured deviation. */
+  /** Each part is offset by its own measured deviation. */
   polygonOffsetAdaptive: boolean;
   polygonOffsetK: number;
   /** Tolerance of the outline simplification, in nesting units. */
