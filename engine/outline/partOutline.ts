@@ -22,7 +22,7 @@ export interface OutlineRules {
  */
 const ROUNDING = 0.0005;
 
-/** A curve is divided until it is as exact as that, into at most so many times the samples. */
+/** At most into so many times the samples a curve is divided, so that it is as exact as that. */
 const MOST_DIVIDED = 10;
 
 /**
@@ -32,18 +32,25 @@ const MOST_DIVIDED = 10;
  */
 export function partOutline(curves: readonly Curve[], ratio: number, rules: OutlineRules): Float64Array {
   const scale = 10 ** rules.decimals;
-  const deviationWith = (samples: number) => Math.max(...curves.map((curve) => deviationOf(curve, samples))) * ratio;
-  const finer = Math.min(MOST_DIVIDED, Math.max(1, Math.sqrt(deviationWith(rules.samples) / ROUNDING)));
-  const samples = Math.ceil(rules.samples * finer);
-  const rings = curves.map((curve) => toRing(curve, samples).map((value) => Math.round(value * ratio * scale)));
+  const divided = curves.map((curve) => {
+    const samples = samplesFor(curve, ratio, rules.samples);
+    const ring = toRing(curve, samples).map((value) => Math.round(value * ratio * scale));
+    // Its short pieces are divided as finely as its longest, and clipping takes time for each point.
+    return { ring: simplifyRing(ring, 2), deviation: deviationOf(curve, samples) * ratio };
+  });
   // Each by itself first: where two that run in opposite directions overlap, they would cancel out.
-  const shapes = outerOutlines(rings.flatMap((ring) => outerOutlines([ring])));
+  const shapes = outerOutlines(divided.flatMap(({ ring }) => outerOutlines([ring])));
   const around = inOnePiece(closeGaps(shapes, scale), scale);
   if (!around) throw new Error('The cut line encloses nothing');
-  const growth = rules.growth(deviationWith(samples));
+  const growth = rules.growth(Math.max(...divided.map(({ deviation }) => deviation)));
   // No cut may leave the outline: what leaving out points takes of it, growing has to give back.
   const simple = simplified(around, Math.min(rules.tolerance, growth || rules.tolerance) * scale);
   return grown(simple, Math.max(0, growth - ROUNDING) * scale).map((value) => value / scale);
+}
+
+function samplesFor(curve: Curve, ratio: number, fewest: number): number {
+  const finer = Math.sqrt((deviationOf(curve, fewest) * ratio) / ROUNDING);
+  return Math.ceil(fewest * Math.min(MOST_DIVIDED, Math.max(1, finer)));
 }
 
 /** With sharp corners, but nowhere further than the box around it. */

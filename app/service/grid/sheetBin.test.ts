@@ -5,11 +5,11 @@ import { perMM } from '../../shared/units.ts';
 import { type SheetChoices, sheetBin, sheetLayout } from './sheetBin.ts';
 
 const mm = (length: number) => length * perMM * 0.1;
-const binOf = (job: SheetChoices, productType = 'keyring', type: 'circle' | 'L' | 'none' = 'circle') => {
+const binOf = (job: SheetChoices, productType = 'keyring', type: 'circle' | 'L' | 'none' = 'circle', growth = 0) => {
   const logger = { warn: vi.fn(), error: vi.fn() };
   const marks =
     type === 'none' ? { registerMarkType: 'L' as const, registerMarkEnabled: false } : { registerMarkType: type };
-  const bin = sheetBin(sheetLayout(job, { ...defaultNestOptions(), ...marks }, productType), logger);
+  const bin = sheetBin(sheetLayout(job, { ...defaultNestOptions(), ...marks }, productType), logger, growth);
   return { bin, logger };
 };
 
@@ -46,9 +46,10 @@ test.each([
 });
 
 test.each([{}, { sheetPadding: 0 }, { sheetPadding: 15 }, { registerMark: 4, registerMarkMargin: 12 }])(
-  'parts stay a gap away from the register marks: %j',
+  'parts stay a gap away from the register marks, also where their outlines may reach into the border: %j',
   (job) => {
-    const { bin } = binOf(job);
+    const { bin } = binOf(job, 'keyring', 'circle', 0.07);
+    expect(getPolygonBounds(bin).minX).toBeCloseTo(mm(job.sheetPadding ?? 5) - 0.07, 3);
     const { registerMark = 10, registerMarkMargin = 2.5 } = job as SheetChoices;
     const centre = mm(registerMarkMargin + registerMark / 2);
     const distances = bin.map((corner, index) =>

@@ -1,5 +1,5 @@
-import { offset, subtract } from '../../shared/geometry/clipper.ts';
-import { CLIPPER_SCALE, type Path, signedArea, toPath, toPolygon } from '../../shared/geometry/path.ts';
+import { subtract } from '../../shared/geometry/clipper.ts';
+import { type Path, signedArea, toPath, toPolygon } from '../../shared/geometry/path.ts';
 import { type BinPolygon, type Box, cornersOf, type Point, type Polygon } from '../../shared/geometry/polygon.ts';
 import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import { markedCorners } from '../../shared/nest/markedCorners.ts';
@@ -56,16 +56,18 @@ export function sheetLayout(job: SheetChoices, options: NestOptions, productType
 
 /**
  * Where parts may lie: the sheet less its border, with a notch at each corner that keeps them the gap away from the
- * register mark there. Remnants for later groups are cut out of it.
+ * register mark there. Remnants for later groups are cut out of it. The cut line itself may touch the border: outlines
+ * that are `growth` larger on each side may reach so far beyond it, but no nearer to a mark.
  */
-export function sheetBin(layout: SheetLayout, logger: Pick<ServiceLogger, 'warn' | 'error'>): BinPolygon {
+export function sheetBin(layout: SheetLayout, logger: Pick<ServiceLogger, 'warn' | 'error'>, growth = 0): BinPolygon {
   const { width, height, border, marks, markedCorners } = layout;
-  if (width <= 2 * border || height <= 2 * border) return cornersOf({ minX: 0, minY: 0, maxX: width, maxY: height });
-  const inner = cornersOf({ minX: border, minY: border, maxX: width - border, maxY: height - border });
+  const inset = (by: number) => cornersOf({ minX: by, minY: by, maxX: width - by, maxY: height - by });
+  if (width <= 2 * border || height <= 2 * border) return inset(-growth);
+  const inner = inset(border - growth);
   if (!marks && markedCorners.length === 0) return inner;
   try {
     const notches = marks
-      ? inner.map((corner) => circle(corner, notchRadius(border, marks)))
+      ? inset(border).map((corner) => circle(corner, notchRadius(border, marks)))
       : markedCorners.map(cornersOf);
     const pieces = subtract(
       [toPath(inner, SCALE)],
@@ -81,14 +83,6 @@ export function sheetBin(layout: SheetLayout, logger: Pick<ServiceLogger, 'warn'
     logger.error('Falling back to rectangle bin');
   }
   return inner;
-}
-
-/**
- * Where the outlines of parts may lie, which are `growth` larger on each side than what is cut: the cut line itself may
- * touch the bin's border.
- */
-export function binForOutlines(bin: BinPolygon, growth: number): BinPolygon {
-  return toPolygon(offset([toPath(bin)], growth * CLIPPER_SCALE)[0]!);
 }
 
 /** From the bin's corner to beyond the mark's furthest point, and the gap on top. */

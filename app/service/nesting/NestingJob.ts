@@ -3,7 +3,7 @@ import type { NestOptions } from '../../shared/mediator/defaultOptions.ts';
 import type { GroupedItems } from '../../shared/nest/groupedItems.ts';
 import { perMM } from '../../shared/units.ts';
 import type { ServiceLogger } from '../base/ServiceLogger.ts';
-import { binForOutlines, sheetBin, sheetLayout } from '../grid/sheetBin.ts';
+import { sheetBin, sheetLayout } from '../grid/sheetBin.ts';
 import { PlacementFront } from '../placement/PlacementFront.ts';
 import { RemnantPlacement } from '../remnant/RemnantPlacement.ts';
 import { isSticker, nfpSpacing } from './jobSettings.ts';
@@ -66,12 +66,12 @@ export class NestingJob implements PlacementJob {
     return this.fileNames.get(uuid) || uuid;
   }
 
-  getDefaultBin(): BinPolygon {
-    return sheetBin(sheetLayout(this.config, this.nestOptions, this.productType), this.logger);
+  getDefaultBin(growth = 0): BinPolygon {
+    return sheetBin(sheetLayout(this.config, this.nestOptions, this.productType), this.logger, growth);
   }
 
   getOutlineBin(): BinPolygon {
-    return binForOutlines(this.getDefaultBin(), this.nestOptions.polygonOffset);
+    return this.getDefaultBin(this.nestOptions.polygonOffset);
   }
 
   getNFPRotations(): number[] {

@@ -69,12 +69,12 @@ export function generateCombinedSvg(job: NestingJob): string | null {
   }
 }
 
-/** Per cent of the usable sheet that the parts cover, with one decimal. */
+/** Per cent of the usable sheet that the parts cover, with one decimal. Outlines can be a little larger than the sheet. */
 export function nestingYield(job: NestingJob): number {
   const binArea = Math.abs(polygonArea(job.getDefaultBin()));
   const placed = job.groupResults.flatMap(({ placement }) => placement.polygons).map(({ polygon }) => areaOf(polygon));
   const covered = placed.reduce((sum, area) => sum + area, 0);
-  return binArea > 0 ? Math.round((covered / binArea) * 1000) / 10 : 0;
+  return binArea > 0 ? Math.min(100, Math.round((covered / binArea) * 1000) / 10) : 0;
 }
 
 const areaOf = (polygon: Polygon) => (polygon.length >= 3 ? Math.abs(polygonArea(polygon)) : 0);

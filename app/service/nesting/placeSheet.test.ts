@@ -53,7 +53,7 @@ async function place(items: NestItem[], options: Partial<NestOptions> = {}) {
   const sheet = await placeSheet(order, jobNoFit(nestOptions), groupPlacers, { progress: () => {}, placed: () => {} });
   const placed = sheet.groupResults.flatMap(({ placement }) => placement.polygons).map(({ uuid }) => uuid);
   const leftOver = sheet.leftOver.map(({ uuid, copies, isTooLarge }) => [uuid, copies, isTooLarge]);
-  return { placed, leftOver, cuts: cutsOn(sheet.finalSvg, items) };
+  return { placed, leftOver, cuts: cutsOn(sheet.finalSvg, items), nestingYield: sheet.nestingYield };
 }
 
 /** Where the parts will be cut on the finished sheet, in millimetres. */
@@ -119,8 +119,9 @@ it.each<[string, { items: [width: number, height: number, quantity: number][]; t
   async (name, { items, ...options }) => {
     const { gap = 2.1, turns: nfpRotations = ALL_TURNS } = options;
     const parts = items.map((size, index) => part(`${name} ${index}`, ...size));
-    const { cuts, leftOver } = await place(parts, { registerMark: 0, gap, nfpGap: gap, nfpRotations });
+    const { cuts, leftOver, nestingYield } = await place(parts, { registerMark: 0, gap, nfpGap: gap, nfpRotations });
     expect(leftOver).toEqual([]);
+    expect(nestingYield).toBeLessThanOrEqual(100);
     const rounding = 0.005;
     for (const [index, { minX, minY, maxX, maxY }] of cuts.entries()) {
       expect(Math.min(minX - 5, minY - 5, 595 - maxX, 395 - maxY)).toBeGreaterThan(-rounding);
