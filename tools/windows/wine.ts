@@ -20,8 +20,11 @@ export const windowsBuild = join(root, 'dist/windows');
 
 /** A user as there are many in Korea: name and folder hold Korean letters and a blank. */
 export const userFolder = join(drives.C, 'users/김 사장');
-/** Where that user has installed the build. */
-export const installedBuild = join(userFolder, 'AppData/Local/Programs/Moxtrel Bridge/program');
+/**
+ * The build as such a user has it installed. It is on the drive of this computer: some tests name files as Linux does,
+ * which Windows looks for on the drive where a program works.
+ */
+export const installedBuild = join(root, '.cache/김 사장/Moxtrel Bridge');
 
 /** The Node.js of that build, for scripts that try something there. */
 export const windowsNode = join(root, '.cache/windows/node_modules/node-win32-x64/bin/node.exe');
