@@ -32,7 +32,12 @@ export const windowsNode = join(root, '.cache/windows/node_modules/node-win32-x6
 /** Made by the test set-up: what the application takes for its browser and for PowerShell. */
 export const standIns = join(root, '.cache/windows/standIns.exe');
 
+/** Debian's `wine` takes the loader for 32 bits where there is one, which not every kernel runs. Our programs have 64. */
+const loader = '/usr/lib/wine/wine64';
+const wine = existsSync(loader) ? loader : 'wine';
+
 const environment = {
+  ...(wine === loader && { WINELOADER: loader }),
   WINEPREFIX: prefix,
   WINEDEBUG: '-all',
   // No offers to install a browser or .NET, no entries in the menu of this computer.
@@ -42,12 +47,12 @@ const environment = {
 
 export function startInWine(program: string, args: readonly string[], options: SpawnOptions = {}): ChildProcess {
   const env = { ...process.env, ...options.env, ...environment };
-  return spawn('wine', [program, ...args], { stdio: 'ignore', ...options, env });
+  return spawn(wine, [program, ...args], { stdio: 'ignore', ...options, env });
 }
 
 /** To the program, the disk is full as soon as a file has so many KB. */
 export function startOnFullDisk(program: string, args: readonly string[], largestFile: number): ChildProcess {
-  const script = `trap '' XFSZ; ulimit -f ${largestFile}; exec wine "$0" "$@"`;
+  const script = `trap '' XFSZ; ulimit -f ${largestFile}; exec ${wine} "$0" "$@"`;
   return spawn('bash', ['-c', script, program, ...args], { stdio: 'ignore', env: { ...process.env, ...environment } });
 }
 
@@ -64,7 +69,7 @@ function makeDrives(): void {
   rmSync(prefix, { recursive: true, force: true });
   mkdirSync(prefix, { recursive: true });
   const run = (...command: string[]) =>
-    execFileSync('wine', command, { stdio: 'ignore', env: { ...process.env, ...environment } });
+    execFileSync(wine, command, { stdio: 'ignore', env: { ...process.env, ...environment } });
   run('wineboot', '--init');
   run('winecfg', '-v', 'win10');
   // Programs have windows, which nobody sees, also where there is no display.
