@@ -24,11 +24,11 @@ function outlineOf({ part, turn, x, y }: PackedCopy): Point[] {
   return turned(parts[part]!.outline, turn).map((point) => ({ x: point.x + x, y: point.y + y }));
 }
 
-/** The same in every run: the search ends after so many looks at the clock. */
-function search(request: PackingRequest, looks: number) {
-  const best = new SharedSheet(100);
+/** The same in every run: the search ends after so many looks at the clock. Only the seed 0 tries regular patterns. */
+function search(request: PackingRequest, looks: number, seed = 3) {
+  const best = new SharedSheet(200);
   let left = looks;
-  new SheetSearch(request, best, 3, () => best.hasEnded || left-- <= 0).run();
+  new SheetSearch(request, best, seed, () => best.hasEnded || left-- <= 0).run();
   return best;
 }
 
@@ -67,18 +67,27 @@ test('copies of a single part lie in a regular pattern', () => {
     const y = 13 * Math.cos(angle) - 5 * Math.cos(2 * angle) - 2 * Math.cos(3 * angle) - Math.cos(4 * angle);
     return { x: Math.sin(angle) ** 3 * 4, y: -y / 4 };
   });
-  const best = new SharedSheet(200);
-  let looks = 5;
   const sheet = { parts: [{ outline: heart, quantity: 200, turns: [0, 180] }], bin: rectangle(0, 0, 120, 80), gap };
-  new SheetSearch({ ...sheet, placed: [] }, best, 0, () => looks-- <= 0).run();
   // In straight rows there would be room for 140.
-  expect(best.read().length).toBeGreaterThan(150);
+  expect(search({ ...sheet, placed: [] }, 5, 0).read().length).toBeGreaterThan(150);
 });
 
-test('strips that fill the sheet only upright are turned, although one of their points is repeated', () => {
-  const strip = [rectangle(0, 0, 60, 7)[0]!, ...rectangle(0, 0, 60, 7)];
-  const sheet = { parts: [{ outline: strip, quantity: 10, turns: [0, 90] }], bin: rectangle(0, 0, 74.6, 60.1), gap };
-  const best = new SharedSheet(10);
-  new SheetSearch({ ...sheet, placed: [] }, best, 0, () => best.hasEnded).run();
-  expect(best.read()).toHaveLength(10);
+const strip = rectangle(0, 0, 60, 7);
+const card = [
+  [5, 0],
+  [15, 0],
+  [20, 5],
+  [20, 55],
+  [15, 60],
+  [5, 60],
+  [0, 55],
+  [0, 5],
+].map(([x, y]) => ({ x: x!, y: y! }));
+
+test.each<[string, Point[], quantity: number, width: number, height: number]>([
+  ['strips, although one of their points is repeated', [strip[0]!, ...strip], 10, 74.6, 60.1],
+  ['cards without sharp corners, which lie closer in shifted rows', card, 8, 120.501, 81.501],
+])('copies that fill the sheet only when they are turned find their places: %s', (_, outline, quantity, ...size) => {
+  const request = { parts: [{ outline, quantity, turns: [0, 90] }], bin: rectangle(0, 0, ...size), gap, placed: [] };
+  expect(search(request, 100, 0).read()).toHaveLength(quantity);
 });

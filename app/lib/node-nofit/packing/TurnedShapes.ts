@@ -19,11 +19,12 @@ export interface Kind {
   gap: number;
 }
 
-/** Outlines with more points than this are simplified, by up to 0.01 mm; the gap grows by as much. */
+/**
+ * Outlines with more points than this are simplified, by up to 0.01 mm; the gap grows by as much. All others are exact:
+ * many a sheet has just the room for its rectangles, also with rounded corners.
+ */
 const MANY_POINTS = 40;
 const ROUGHNESS = 0.003;
-/** Two outlines with so few points together are exact: many a sheet has just the room for its rectangles. */
-const FEW_POINTS = 12;
 /** In bytes: what a thread takes for itself when it shares no memory, or when that is full. */
 const OWN_MEMORY = 2 ** 27;
 
@@ -197,7 +198,7 @@ export class TurnedShapes {
 
   private computeRegion(kind: number, fixed: number, turn: number): number {
     const [one, other] = [this.simpler[kind]!, this.simpler[fixed]!];
-    const roughness = one.ring.length + other.ring.length > FEW_POINTS * 2 ? ROUGHNESS : 0;
+    const roughness = Math.max(one.ring.length, other.ring.length) > MANY_POINTS * 2 ? ROUGHNESS : 0;
     // The region's own edges may be off by as much as they are simplified, and its table holds seven digits.
     const distance = this.gapBetween(kind, fixed) + one.excess + other.excess + roughness + EASE;
     const standing = this.outline(fixed, 0, 0);

@@ -23,7 +23,8 @@ const SHIFTS = 24;
 
 /**
  * The closest lattices that copies of one kind can form: the best of any two turns along each axis, and then the others.
- * Rectangles have very many that are equally close, and may fit the sheet in one turn only.
+ * Rectangles have very many that are equally close, and may fit the sheet in one turn only. With rounded corners,
+ * shifted rows are closer, but only straight ones fill a sheet exactly.
  */
 export function closestLattices(shapes: TurnedShapes, kind: number, most: number): Lattice[] {
   const best: Lattice[] = [];
@@ -32,7 +33,9 @@ export function closestLattices(shapes: TurnedShapes, kind: number, most: number
     for (let other = one; other < shapes.end[kind]!; other++) {
       for (const axis of [0, 1] as const) {
         const [first, ...rest] = latticesOf(shapes, [one, other], axis).sort(byCloseness);
+        const straight = one === other && latticeOf(shapes, [one, one], axis, 0, 1);
         if (first) best.push(first);
+        if (straight) best.push(straight);
         others.push(...rest);
       }
     }
@@ -57,7 +60,13 @@ function latticesOf(shapes: TurnedShapes, pair: [number, number], axis: Axis): L
   return found;
 }
 
-function latticeOf(shapes: TurnedShapes, pair: [number, number], axis: Axis, across: number): Lattice | null {
+function latticeOf(
+  shapes: TurnedShapes,
+  pair: [number, number],
+  axis: Axis,
+  across: number,
+  shifts = SHIFTS,
+): Lattice | null {
   const [one, other] = pair;
   const along = reach(shapes, other, one, axis, across);
   const back = reach(shapes, one, other, axis, -across);
@@ -67,8 +76,8 @@ function latticeOf(shapes: TurnedShapes, pair: [number, number], axis: Axis, acr
   const row = { axis, shapes: pair, along, across, period };
   let shift = 0;
   let rowHeight = Infinity;
-  for (let step = 0; step < SHIFTS; step++) {
-    const tried = (step / SHIFTS) * period;
+  for (let step = 0; step < shifts; step++) {
+    const tried = (step / shifts) * period;
     const height = heightOf(shapes, row, tried, rowHeight);
     if (height >= rowHeight) continue;
     rowHeight = height;
