@@ -14,6 +14,7 @@ import type { ShellFrame } from '../shell/ShellWindow.ts';
 import { PageLink } from './PageLink.ts';
 import type { Parcels } from './Parcels.ts';
 import { Requests } from './Requests.ts';
+import { EMPTY_PAGE } from './warmFrame.ts';
 
 export interface PageContext {
   readonly appDir: string;
@@ -146,7 +147,10 @@ export class ChromiumPage implements HostPage, SessionPage {
     const loaded = new Promise<void>((resolve, reject) => {
       stop = [
         this.target.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-          if (frameId === this.target.id && name === 'load' && loaderId !== earlier) resolve();
+          if (frameId !== this.target.id || name !== 'load') return;
+          // On a busy machine the end of the page that warmed the frame is only heard of now.
+          const isNew = loaderId === this.#loader && loaderId !== earlier && this.url !== EMPTY_PAGE;
+          if (isNew) resolve();
         }),
         this.target.onGone(() => reject(new TargetGone(`${address} was not loaded: the page has gone`))),
       ];

@@ -3,8 +3,8 @@ import { APP_ORIGIN } from '../../../shared/address.ts';
 import { TestHost } from '../testHost.ts';
 
 vi.mock(import('./warmFrame.ts'), async (original) => {
-  const { warmFrame } = await original();
-  return { warmFrame: (browser, frame) => warmFrame(browser, frame, 1) };
+  const module = await original();
+  return { ...module, warmFrame: (browser, frame) => module.warmFrame(browser, frame, 1) };
 });
 
 const home = new TestHost({ 'renderer/index.html': '<!doctype html><title>Test</title>' });
