@@ -115,6 +115,13 @@ test('the native placer gets each no-fit polygon once, and the parts in their or
   expect([onNotched.ifpCache, Math.min(...onNotched.binPolygon.map(({ x }) => x))]).toEqual([[], 0.15]);
 });
 
+test('a part almost as wide as a notched sheet lies below the notch', async () => {
+  const paths = [{ id: 0, polygon: rectangle(99.9, 63), source: 'wide' }];
+  const { placements } = (await placer.placePaths(paths, notched, new Map()))!;
+  expect(checkSheet(outlinesOf(placements[0] ?? [], paths), notched)).toMatchObject({ overlap: 0, outside: 0 });
+  expect(placements[0]).toHaveLength(1);
+});
+
 test('nothing that fits is an empty answer, and no bin is none', async () => {
   const { paths, cache } = job(3, rectangle(3, 3));
   expect(await placer.placePaths(paths, rectangle(3, 3), cache)).toMatchObject({ placements: [], area: 9 });

@@ -66,8 +66,12 @@ export class NFPPlacement extends PlacementBase {
 
     try {
       // The inner fits in the cache belong to the bin as it was.
-      const ifpCache = deflated ? [] : this._extractIfpCacheForNative(nfpCache, ordered);
-      const placed = this.#placeNatively(ordered, bin, nfpCache, ifpCache, useBinAspectScore);
+      const ifpCache = this._extractIfpCacheForNative(nfpCache, ordered);
+      const placed = this.#placeNatively(ordered, bin, nfpCache, deflated ? [] : ifpCache, useBinAspectScore);
+      // A part that is just as wide as the bin would never leave the list.
+      if (deflated && placed?.placements.length === 0) {
+        return this.#placeNatively(ordered, binPolygon, nfpCache, ifpCache, useBinAspectScore) ?? placed;
+      }
       if (placed) return placed;
     } catch (error) {
       const { message } = error as Error;
