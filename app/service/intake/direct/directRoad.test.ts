@@ -65,16 +65,19 @@ test.skipIf(process.platform === 'win32')(
   120_000,
 );
 
+/** Known to Node.js from version 24 on. */
+const { threadCpuUsage } = process as unknown as { threadCpuUsage: typeof process.cpuUsage };
+
 /**
- * The longest that this process has worked without listening, in milliseconds. Processor time tells it also on a machine
- * that is busy with other things.
+ * The longest that this thread has worked without listening, in milliseconds. Its own processor time tells it also on a
+ * machine that is busy with other things.
  */
 function measureTurns(): { longest(): number } {
   let longest = 0;
-  let last = process.cpuUsage();
+  let last = threadCpuUsage();
   const timer = setInterval(() => {
-    const { user, system } = process.cpuUsage(last);
-    last = process.cpuUsage();
+    const { user, system } = threadCpuUsage(last);
+    last = threadCpuUsage();
     longest = Math.max(longest, (user + system) / 1000);
   }, 1);
   return {
