@@ -42,6 +42,10 @@ beforeAll(async () => {
     if (request.url === '/file') {
       response.setHeader('content-disposition', 'attachment; filename="plan 1.pdf"');
       response.end('x');
+    } else if (request.url === '/slow') {
+      response.setHeader('content-type', 'text/html');
+      setTimeout(() => response.write('<!doctype html><title>Slow</title>'), 200);
+      setTimeout(() => response.end('<p>All of it'), 500);
     } else if (request.url === '/refused') {
       response.writeHead(403).end('Please log in');
     } else if (request.url === '/login') {
@@ -194,9 +198,11 @@ describe('pages', () => {
     page.onStoppedLoading(() => events.push('stopped'));
     host.session('persist:manager').setUserAgent('Tester/1.0');
     await page.load(`${site.origin}/page`);
-    await waitFor(() => expect(events).toEqual(['to /page', 'loaded', 'stopped']));
+    // On a busy machine the page before may stop only now.
+    await waitFor(() => expect(events.slice(events.indexOf('to /page'))).toEqual(['to /page', 'loaded', 'stopped']));
+    events.length = 0;
     await page.load(`${site.origin}/page#part`);
-    expect(events).toHaveLength(3);
+    expect(events.filter((event) => event !== 'stopped')).toEqual([]);
     await page.insertStyle('p { color: rgb(1, 2, 3); }');
     expect(
       await page.runScript(
@@ -206,6 +212,9 @@ describe('pages', () => {
     await page.reload();
     expect(await page.runScript('getComputedStyle(document.querySelector("p")).color')).toBe('rgb(0, 0, 0)');
     await expect(page.load('http://127.0.0.1:1/')).rejects.toThrow('127.0.0.1:1');
+    // Not to be taken for the browser's words on the address before, which may come only now.
+    await page.load(`${site.origin}/slow`);
+    expect(await page.runScript('document.body.innerText')).toBe('All of it');
     await expect(page.runScript('throw new Error("No ink")')).rejects.toThrow('No ink');
   });
 

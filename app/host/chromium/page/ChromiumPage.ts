@@ -14,7 +14,6 @@ import type { ShellFrame } from '../shell/ShellWindow.ts';
 import { PageLink } from './PageLink.ts';
 import type { Parcels } from './Parcels.ts';
 import { Requests } from './Requests.ts';
-import { EMPTY_PAGE } from './warmFrame.ts';
 
 export interface PageContext {
   readonly appDir: string;
@@ -58,8 +57,10 @@ export class ChromiumPage implements HostPage, SessionPage {
   windowOpenRule: (address: string) => WindowOpenDecision = () => ({ action: 'deny' });
   /** The address that the application itself is loading: no rule for the page's own navigation holds it back. */
   #loading: string | null = null;
-  /** The browser's name for the loading of the document that is shown. */
-  #loader = '';
+  /** The browser's names for the documents that it has begun to load here, in their order. */
+  readonly #begun: string[] = [];
+  /** The latest of them that is there as a whole. */
+  #lastComplete = -1;
   #lastCrash = Number.NEGATIVE_INFINITY;
 
   constructor(
@@ -122,47 +123,46 @@ export class ChromiumPage implements HostPage, SessionPage {
     await this.#requests.watch();
   }
 
-  load(address: string): Promise<void> {
-    return this.#untilLoaded(address, async () => {
+  async load(address: string): Promise<void> {
+    await this.#loadOurselves(address, async () => {
       const { errorText, loaderId } = await this.target.send('Page.navigate', { url: address });
       if (errorText) throw new Error(`${address} could not be loaded: ${errorText}`);
       // Without a loader only the part after # has changed.
-      return loaderId !== undefined;
+      if (loaderId) await this.#untilComplete(this.#begun.indexOf(loaderId));
     });
   }
 
   async reload({ ignoreCache = false }: { ignoreCache?: boolean } = {}): Promise<void> {
     if (ignoreCache) await this.target.send('Network.setCacheDisabled', { cacheDisabled: true });
-    await this.#untilLoaded(this.url, async () => {
+    await this.#loadOurselves(this.url, async () => {
+      const next = this.#begun.length;
       await this.frame.reload();
-      return true;
+      await this.#untilComplete(next);
     });
     if (ignoreCache) await this.target.send('Network.setCacheDisabled', { cacheDisabled: false });
   }
 
-  /** Waits for the document that `begin` loads, or for another one that takes its place meanwhile. */
-  async #untilLoaded(address: string, begin: () => Promise<boolean>): Promise<void> {
-    const earlier = this.#loader;
-    let stop: Unsubscribe[] = [];
-    const loaded = new Promise<void>((resolve, reject) => {
-      stop = [
-        this.target.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
-          if (frameId !== this.target.id || name !== 'load') return;
-          // On a busy machine the end of the page that warmed the frame is only heard of now.
-          const isNew = loaderId === this.#loader && loaderId !== earlier && this.url !== EMPTY_PAGE;
-          if (isNew) resolve();
-        }),
-        this.target.onGone(() => reject(new TargetGone(`${address} was not loaded: the page has gone`))),
-      ];
-    });
-    loaded.catch(() => undefined); // Told to the caller below, unless beginning has failed already.
+  async #loadOurselves(address: string, load: () => Promise<void>): Promise<void> {
     this.#loading = requested(address);
     try {
-      if (await begin()) await loaded;
+      await load();
     } finally {
-      for (const end of stop) end();
       if (this.#loading === requested(address)) this.#loading = null;
     }
+  }
+
+  /** Waits for one of the documents begun, or for another that has taken its place. On a busy machine earlier ones end late. */
+  #untilComplete(begun: number): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const look = () => {
+        if (this.#lastComplete >= begun) resolve();
+        else if (this.destroyed) reject(new TargetGone(`${this.url} was not loaded: the page has gone`));
+        else return;
+        for (const end of ends) end();
+      };
+      const ends = [this.#loaded.add(look), this.#destroyed.add(look)];
+      look();
+    });
   }
 
   send(channel: string, payload: unknown): void {
@@ -224,16 +224,19 @@ export class ChromiumPage implements HostPage, SessionPage {
       if (originOf(frame.url) !== APP_ORIGIN) this.#ownFrames.delete(frame.id);
       if (frame.id !== target.id) return;
       this.url = frame.url + (frame.urlFragment ?? '');
-      this.#loader = frame.loaderId;
     });
     target.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === target.id) this.url = url;
     });
-    target.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
-      if (frameId === target.id && !/sameDocument/i.test(navigationType)) this.#navigating.emit(url);
+    target.on('Page.frameStartedNavigating', ({ frameId, loaderId, url, navigationType }) => {
+      if (frameId !== target.id || /sameDocument/i.test(navigationType)) return;
+      this.#begun.push(loaderId);
+      this.#navigating.emit(url);
     });
-    target.on('Page.lifecycleEvent', ({ frameId, name }) => {
-      if (frameId === target.id && name === 'load') this.#loaded.emit();
+    target.on('Page.lifecycleEvent', ({ frameId, loaderId, name }) => {
+      if (frameId !== target.id || name !== 'load') return;
+      this.#lastComplete = Math.max(this.#lastComplete, this.#begun.indexOf(loaderId));
+      this.#loaded.emit();
     });
     target.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId === target.id) this.#stoppedLoading.emit();

@@ -4,7 +4,7 @@ import type { Unsubscribe } from '../../index.ts';
 import { type Target, TargetGone } from '../protocol/Connection.ts';
 import type { ShellFrame } from '../shell/ShellWindow.ts';
 
-export const EMPTY_PAGE = `${APP_ORIGIN}/`;
+const EMPTY_PAGE = `${APP_ORIGIN}/`;
 
 /** After this long the real page may as well begin cold. */
 const LIMIT_MS = 15_000;
