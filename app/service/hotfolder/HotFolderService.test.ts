@@ -70,7 +70,7 @@ it('registers keyring parts one by one and prepares them together', async () => 
   expect(pushed.mock.calls).toEqual(jobs.map((event) => ['hotfolder:event', event]));
   const thumbnails = runs[1]?.options.payload as EnginePayload<'pdf_thumb'>;
   expect(thumbnails).toMatchObject({
-    jobs: [{ pdf_path: '/data/queued/a/original.pdf', output_path: join('/data/queued/a/derived/thumbs/a.png') }],
+    jobs: [{ pdf_path: '/data/queued/a/original.pdf', output_path: join('/data/queued/a/derived/thumbs/a.png.new') }],
   });
 
   raised.length = 0;

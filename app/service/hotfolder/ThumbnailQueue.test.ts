@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { runtime } from '../../node/runtime.ts';
@@ -7,6 +7,7 @@ import type { JobRow } from '../../shared/jobs.ts';
 import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { type DaemonRequest, getDaemon, type PythonDaemon, RequestExpired } from '../engine/pythonDaemon.ts';
+import { diesWithin } from '../nesting/lifeSpan.ts';
 import { amendTicket, jobFiles, readTicket } from './jobFolders.ts';
 import { missingThumbnails } from './missingThumbnails.ts';
 import { ThumbnailQueue } from './ThumbnailQueue.ts';
@@ -18,10 +19,12 @@ interface Run extends DaemonRequest {
   fail(error: Error): void;
 }
 
+type ThumbnailOrder = Extract<EnginePayload<'pdf_thumb'>, { jobs: object }>;
+
 const runs: Run[] = [];
 
 function take(request: DaemonRequest) {
-  const jobs = (request.payload as Extract<EnginePayload<'pdf_thumb'>, { jobs: object }>).jobs.map((job) => job.job_id);
+  const jobs = (request.payload as ThumbnailOrder).jobs.map((job) => job.job_id);
   const promise = new Promise<0>((resolve, reject) => {
     runs.push({ ...request, jobs, succeed: () => resolve(0), fail: reject });
   });
@@ -33,9 +36,13 @@ vi.mock(import('../engine/spawnPython.ts'), async (original) => ({
   spawnPython: take as never,
 }));
 vi.mock(import('../engine/pythonDaemon.ts'), async (original) => ({ ...(await original()), getDaemon: vi.fn() }));
+vi.mock('node:fs/promises', async (original) => {
+  return (await import('../nesting/lifeSpan.ts')).filesWhileAlive(await original<typeof import('node:fs/promises')>());
+});
 
 let workPath: string;
 let queue: ThumbnailQueue;
+let bus: ServiceMediator;
 let row: Partial<JobRow>;
 const raised: string[] = [];
 
@@ -43,15 +50,17 @@ beforeEach(() => {
   runs.length = raised.length = 0;
   workPath = mkdtempSync(join(runtime().userDataDir, 'work-'));
   row = {};
-  const bus = new ServiceMediator();
+  bus = new ServiceMediator();
   bus.addObserver('CompletePdfToPng', null, ({ job_id }) => raised.push(`${job_id} done`));
   bus.addObserver('UpdateJobVerifyStatus', null, (mark) => {
     raised.push(`${mark.job_id} ${mark.verify_status || 'cleared'}`);
     Object.assign(row, mark);
   });
   bus.addObserver('GetJobData', null, () => row as JobRow);
-  queue = new ThumbnailQueue({ mediator: bus, logger: { ...console, log: vi.fn(), warn: vi.fn() } });
+  queue = newQueue();
 });
+
+const newQueue = () => new ThumbnailQueue({ mediator: bus, logger: { ...console, log: vi.fn(), warn: vi.fn() } });
 
 function add(...ids: string[]): boolean[] {
   return ids.map((jobId) => {
@@ -65,9 +74,9 @@ function add(...ids: string[]): boolean[] {
 const pngOf = (jobId: string) => join(workPath, 'queued', jobId, 'derived/thumbs', `${jobId}.png`);
 const markerOf = (jobId: string) => pngOf(jobId).replace('.png', '.failed');
 
-function draw(jobId: string): void {
-  mkdirSync(dirname(pngOf(jobId)), { recursive: true });
-  writeFileSync(pngOf(jobId), '');
+function draw(path: string): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, '');
 }
 
 async function nextRun(number: number): Promise<Run> {
@@ -109,6 +118,44 @@ it('notes the fonts that a PDF lacks, and undoes nothing that is typed in that m
   expect(readTicket(ticket)).toEqual({ original_name: 'menu.pdf', typed_qty: 70 });
 });
 
+it('keeps the warning of missing fonts wherever the application ends', async () => {
+  const drawMissing = async () => {
+    const afterStart = newQueue();
+    for (const thumbnail of await missingThumbnails(workPath, () => false)) {
+      afterStart.add(thumbnail);
+      const { payload, onMessage, succeed } = runs.at(-1)!;
+      draw((payload as ThumbnailOrder).jobs[0]!.output_path);
+      onMessage?.({ job_id: 'menu', ok: true, fonts_missing: ['Gulim'] });
+      succeed();
+      await afterStart.idle();
+    }
+  };
+  let died = true;
+  for (let steps = 0; died; steps += 1) {
+    const { folder, original, ticket } = jobFiles(workPath, 'menu');
+    mkdirSync(folder, { recursive: true });
+    for (const file of [original, ticket]) writeFileSync(file, '{}');
+    died = await diesWithin(steps, drawMissing);
+    // Elsewhere, since this process still keeps the place of what the dead one was writing.
+    renameSync(workPath, (workPath += ' next'));
+    await drawMissing();
+    const found = jobFiles(workPath, 'menu');
+    const { fonts_missing } = readTicket(found.ticket)!;
+    expect([fonts_missing, existsSync(found.thumb)], `died after ${steps}`).toEqual([['Gulim'], true]);
+    rmSync(found.folder, { recursive: true });
+  }
+});
+
+it('shows no thumbnail whose warning can’t be put on record', async () => {
+  add('menu');
+  draw(`${pngOf('menu')}.new`);
+  mkdirSync(jobFiles(workPath, 'menu').ticket); // Stands for a full disk.
+  runs[0]!.onMessage?.({ job_id: 'menu', ok: true, fonts_missing: ['Gulim'] });
+  runs[0]!.succeed();
+  await queue.idle();
+  expect([raised, existsSync(pngOf('menu'))]).toEqual([['menu fail'], false]);
+});
+
 it('tries what a crash left unreported again, one by one, after everything that waits', async () => {
   add('first', 'a', 'b', 'c', 'd');
   runs[0]!.succeed();
@@ -116,7 +163,7 @@ it('tries what a crash left unreported again, one by one, after everything that 
   add('later');
   crashing.onMessage?.({ job_id: 'a', ok: true });
   crashing.onMessage?.({ job_id: 'b', ok: false, error: 'ERR_PDF_NO_PAGE' });
-  draw('c'); // It was finished, but not reported.
+  draw(pngOf('c')); // It was reported late.
   crashing.fail(ended());
 
   (await nextRun(3)).succeed();
@@ -165,7 +212,7 @@ it.each([
   if (otherReason) row.options_json = otherReason;
   expect(runs).toHaveLength(1); // The engine is still busy with it.
 
-  draw('x');
+  draw(pngOf('x'));
   runs[0]!.onLateMessage?.({ job_id: 'x', ok: true });
   finish(0);
   (await nextRun(2)).succeed();

@@ -8,7 +8,7 @@ import type { Service } from '../base/Service.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { getDaemon, RequestExpired } from '../engine/pythonDaemon.ts';
 import { spawnPython } from '../engine/spawnPython.ts';
-import { type DrawnPage, type Thumbnail, ThumbnailVerdicts } from './ThumbnailVerdicts.ts';
+import { type DrawnPage, drawnAs, type Thumbnail, ThumbnailVerdicts } from './ThumbnailVerdicts.ts';
 
 const BATCH_SIZE = 10;
 const WIDTH = 200;
@@ -82,7 +82,7 @@ export class ThumbnailQueue {
   }
 
   async #retry(thumbnail: Thumbnail): Promise<void> {
-    if (await fileExists(thumbnail.outputPath)) return this.#succeed(thumbnail.jobId); // It was finished late.
+    if (await fileExists(thumbnail.outputPath)) return this.#succeed(thumbnail.jobId); // It was reported late.
     const { failure, unreported } = await this.#draw([thumbnail], 'PdfThumb-Retry');
     if (failure && !this.#isClosing(failure) && unreported.length > 0) await this.#settle(thumbnail, failure);
   }
@@ -146,7 +146,7 @@ function payloadOf(batch: Thumbnail[]): EnginePayload<'pdf_thumb'> {
   const jobs = batch.map(({ jobId, pdfPath, outputPath }) => ({
     job_id: jobId,
     pdf_path: pdfPath,
-    output_path: outputPath,
+    output_path: drawnAs(outputPath),
   }));
   return { type: 'pdf_thumb', jobs, width: WIDTH };
 }

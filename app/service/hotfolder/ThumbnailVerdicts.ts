@@ -1,6 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { fileExists, replaceFile } from '../../node/files.ts';
+import { isMissing } from '../../node/fileFaults.ts';
+import { fileExists, renameWhenFree, replaceFile } from '../../node/files.ts';
 import type { EngineCommands } from '../../shared/engineCommands.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { isPdfFault } from '../../shared/partFaults.ts';
@@ -37,10 +38,16 @@ export class ThumbnailVerdicts {
     this.#lateSuccesses.delete(jobId);
   }
 
-  /** The part lists warn of fonts that the PDF lacks, so these are on record before anybody hears of the thumbnail. */
-  async succeedWith({ fonts_missing }: DrawnPage, { jobId, pdfPath }: Thumbnail): Promise<void> {
-    // The part is being deleted, or its record is damaged: nobody would read the warning.
-    await amendTicket(join(dirname(pdfPath), 'ticket.json'), { fonts_missing }).catch(() => undefined);
+  /** The part lists warn of fonts that the PDF lacks, so these are on record before the thumbnail is there. */
+  async succeedWith({ fonts_missing }: DrawnPage, thumbnail: Thumbnail): Promise<void> {
+    const { jobId, pdfPath, outputPath } = thumbnail;
+    try {
+      await amendTicket(join(dirname(pdfPath), 'ticket.json'), { fonts_missing });
+    } catch (error) {
+      // If the part is being deleted or its record is damaged, nobody would read the warning.
+      if (!isMissing(error) && !(error instanceof SyntaxError)) return this.fail(thumbnail, messageOf(error));
+    }
+    await renameWhenFree(drawnAs(outputPath), outputPath).catch(() => undefined);
     this.succeed(jobId);
   }
 
@@ -118,5 +125,8 @@ export class ThumbnailVerdicts {
     mediator.notification('HOTFOLDER.GET_SHEET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_SHEET_QUEUED_LIST' });
   }
 }
+
+/** Where the engine draws a thumbnail. It gets its name later: the next start draws each one that is missing. */
+export const drawnAs = (outputPath: string) => `${outputPath}.new`;
 
 const markerOf = ({ outputPath }: Thumbnail) => outputPath.replace(/\.png$/, '.failed');
