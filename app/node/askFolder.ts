@@ -1,10 +1,13 @@
 import { dirname, parse, resolve, sep } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { KeyedQueue } from '../shared/serial.ts';
 import { answerWithin, TimeLimitExceeded } from '../shared/timeLimit.ts';
 import { fileExists, isFolder } from './files.ts';
 
 /** Longest wait for a folder: a network share that is gone can take minutes to say so. */
 export const ACCESS_TIMEOUT_MS = 5000;
+
+const LONGEST_PAUSE_MS = 10_000;
 
 const questions = new KeyedQueue();
 /** Somebody has waited there in vain, and the answer is still to come. */
@@ -37,6 +40,21 @@ export function isWithinReach(path: string): Promise<boolean> {
 
 export function isFolderWithinReach(path: string): Promise<boolean> {
   return askFolder(path, () => isFolder(path)).catch(() => false);
+}
+
+const returns = new Map<string, Promise<void>>();
+
+/** Those who wait for the same folder go on in their order. */
+export function whenWithinReach(folder: string): Promise<void> {
+  const known = returns.get(folder) ?? lookUntilThere(folder).finally(() => returns.delete(folder));
+  returns.set(folder, known);
+  return known;
+}
+
+async function lookUntilThere(folder: string): Promise<void> {
+  for (let wait = 500; !(await isFolderWithinReach(folder)); wait = Math.min(2 * wait, LONGEST_PAUSE_MS)) {
+    await pause(wait, undefined, { ref: false });
+  }
 }
 
 /** Only on Windows a path tells its drive or share. Elsewhere a folder answers for those below it. */

@@ -12,21 +12,14 @@ import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { sendOnItsWay } from './acceptedSheets.ts';
-import {
-  bringOut,
-  type ConfirmationNote,
-  type Confirmed,
-  giveUp,
-  isNumbered,
-  readNote,
-  writeNote,
-} from './confirmationNote.ts';
+import { type ConfirmationNote, type Confirmed, isNumbered, readNote, writeNote } from './confirmationNote.ts';
 import { countParts, describeParts } from './confirmedParts.ts';
 import { FailureToTell } from './FailureToTell.ts';
 import { isSticker } from './jobSettings.ts';
 import { tellWhenLate, tryAfterStart } from './lateDeliveries.ts';
 import { outputBase } from './outputNames.ts';
 import { queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
+import { bringOut, giveUp } from './sheetDelivery.ts';
 import { readLayerRecord } from './sheetPdfs.ts';
 
 /** How long the engine may take to let go of the sheet's files. */

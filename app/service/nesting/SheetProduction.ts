@@ -1,5 +1,6 @@
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { whenWithinReach } from '../../node/askFolder.ts';
 import { copyBeside, findCopy } from '../../node/deliverFile.ts';
 import { fileExists, removeWhenFree } from '../../node/files.ts';
 import type { SheetPdfOrder } from '../../shared/channels/index.ts';
@@ -15,7 +16,7 @@ import type { AcceptedSheet } from '../database/SheetDBService.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { runEngine } from '../engine/runEngine.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
-import { tellWhenLate, tryAfterStart, whenWithinReach } from './lateDeliveries.ts';
+import { tellWhenLate, tryAfterStart } from './lateDeliveries.ts';
 import { withPartNames } from './pdfFailure.ts';
 import { writeToDisk } from './sheetDelivery.ts';
 

@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { isFolderWithinReach } from '../../node/askFolder.ts';
 import type { ServiceMediator } from '../base/ServiceMediator.ts';
 
 /** A large sheet takes a while to copy; nobody has to hear of that. */
@@ -7,7 +6,6 @@ const LATE_MS = 10_000;
 
 /** Right after the computer has started, a drive may not be connected yet. */
 const TRY_AGAIN_MS = [1000, 2000, 4000, 8000, 15_000, 30_000];
-const LOOK_AGAIN_MS = 10_000;
 
 let lateSteps = 0;
 
@@ -39,12 +37,4 @@ export async function tryAfterStart<T>(step: () => Promise<T>): Promise<T> {
     await pause(wait);
   }
   return step();
-}
-
-/**
- * For a folder that may hold the sheet already. As long as it is away, nobody knows whether that is being printed, and its
- * parts have to wait.
- */
-export async function whenWithinReach(folder: string): Promise<void> {
-  while (!(await isFolderWithinReach(folder))) await pause(LOOK_AGAIN_MS);
 }
