@@ -47,9 +47,11 @@ export class MaxRects {
     return this.placed.reduce((area, { w, h }) => area + w * h, 0) / (this.sheetW * this.sheetH);
   }
 
-  /** Boxes will lie the gap away from this area, which may reach beyond the sheet. */
-  block({ minX, minY, maxX, maxY }: Box): void {
-    const [x, y, right, bottom] = [minX, minY, maxX + this.padding, maxY + this.padding].map((length) =>
+  /** Boxes will keep this gap to the area, which may reach beyond the sheet. */
+  block({ minX, minY, maxX, maxY }: Box, gap: number): void {
+    // What lies before the area may reach into it with what is left of its own gap, even past its end.
+    const left = this.padding - gap;
+    const [x, y, right, bottom] = [minX + left, minY + left, maxX + gap, maxY + gap].map((length) =>
       Math.round(length * PER_MM),
     ) as [number, number, number, number];
     this.#occupy({ x, y, w: right - x, h: bottom - y });

@@ -13,7 +13,7 @@ type EmptySheet = (order?: PackingOrder) => MaxRects;
 interface Surroundings {
   /** From these, boxes always keep the gap away; */
   taken: readonly Box[];
-  /** from these, where nothing is taken, as far as they leave room for it. */
+  /** from these, where nothing is taken, as far as it costs no box. */
   marks: readonly RoundMark[];
   /** Boxes may be turned by 90 degrees. */
   rotate: boolean;
@@ -30,7 +30,7 @@ export function fillSheet(
     // Straight rows without the boxes there often hold more than rows around the areas.
     const [restX, restY] = restBeside(rows, sheet);
     const ways = [move(rows, restX / 2, restY / 2), rows].map((way) => withoutAreas(way, taken, sheet));
-    return fullest([...ways, pack(boxes, sheetWithout(taken, emptySheet()), rotate)]);
+    return fullest([...ways, ...packAround(taken, sheet.padding, boxes, emptySheet, rotate)]);
   }
   return coversSome(marks, rows) ? fillBesideMarks(boxes, rows[0]!.box, emptySheet, marks, rotate) : rows;
 }
@@ -44,31 +44,43 @@ function fillBesideMarks(
   rotate: boolean,
 ): PackedBox[] {
   const areas = marks.map(areaOfMark);
-  const room = sheetWithout(areas, emptySheet());
+  const room = sheetWithout(areas, 0, emptySheet());
   const isTooLarge = (box: SheetBox) => !eitherWay(box, rotate, (way) => room.hasRoomFor(way));
   const forLarge = isTooLarge(first);
   const ofThisSheet = boxes.filter((box) => isTooLarge(box) === forLarge);
   const sheet = emptySheet();
   const rows = pack(ofThisSheet, sheet, rotate);
-  if (forLarge) return leaveMarksFree(rows, sheet, marks);
+  const inTheMiddle = centred(rows, sheet);
+  // Their corners may still pass by round marks.
+  if (forLarge) return inTheMiddle.find((way) => !coversSome(marks, way)) ?? rows;
 
   const beside = Math.min(...areas.map(({ maxX }) => maxX)) + sheet.padding;
   const below = Math.min(...areas.map(({ maxY }) => maxY)) + sheet.padding;
-  // What is straight is cut more easily: it goes first where it holds as much.
+  // As many boxes as possible; then straight rows, which are cut more easily; then the gap to the marks.
   return fullest([
     withoutAreas(move(rows, beside, 0), areas, sheet),
     withoutAreas(move(rows, 0, below), areas, sheet),
-    pack(ofThisSheet, sheetWithout(areas, emptySheet('rows')), rotate),
-    pack(ofThisSheet, sheetWithout(areas, emptySheet('columns')), rotate),
+    ...inTheMiddle.map((way) => way.filter((packed) => !coversSome(marks, [packed]))),
+    ...packAround(areas, sheet.padding, ofThisSheet, emptySheet, rotate),
+    ...packAround(areas, 0, ofThisSheet, emptySheet, rotate),
   ]);
 }
 
-/** Without the whole gap there may be a place beside the marks. */
-function leaveMarksFree(packed: readonly PackedBox[], sheet: MaxRects, marks: readonly RoundMark[]): PackedBox[] {
+/** Halfway between the sheet's sides, between its upper and lower edge, and both. */
+function centred(packed: readonly PackedBox[], sheet: MaxRects): PackedBox[][] {
   const [restX, restY] = restBeside(packed, sheet);
-  const shares = [0.5, 0, 1];
-  const ways = shares.flatMap((aside) => shares.map((down) => move(packed, aside * restX, down * restY)));
-  return ways.find((way) => !coversSome(marks, way)) ?? [...packed];
+  return [move(packed, restX / 2, 0), move(packed, 0, restY / 2), move(packed, restX / 2, restY / 2)];
+}
+
+function packAround(
+  areas: readonly Box[],
+  gap: number,
+  boxes: readonly SheetBox[],
+  emptySheet: EmptySheet,
+  rotate: boolean,
+): PackedBox[][] {
+  const orders: PackingOrder[] = ['rows', 'columns', 'tight'];
+  return orders.map((order) => pack(boxes, sheetWithout(areas, gap, emptySheet(order)), rotate));
 }
 
 function pack(boxes: readonly SheetBox[], sheet: MaxRects, rotate: boolean): PackedBox[] {
@@ -82,8 +94,8 @@ function eitherWay(box: SheetBox, rotate: boolean, fits: (way: SheetBox) => bool
   return fits(box) || (rotate && box.w !== box.h && fits({ ...box, w: box.h, h: box.w, rotated: true }));
 }
 
-function sheetWithout(areas: readonly Box[], sheet: MaxRects): MaxRects {
-  for (const area of areas) sheet.block(area);
+function sheetWithout(areas: readonly Box[], gap: number, sheet: MaxRects): MaxRects {
+  for (const area of areas) sheet.block(area, gap);
   return sheet;
 }
 

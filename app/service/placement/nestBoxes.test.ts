@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PlacedSheetBox } from '../../shared/channels/index.ts';
-import { isCovered, marksWithWhite } from '../../shared/nest/registerMarks.ts';
+import { isCovered, marksWithWhite, type RoundMark } from '../../shared/nest/registerMarks.ts';
 import { copyId } from '../../shared/nest/sheetNesting.ts';
 import { type BoxNestOptions, nestBoxes, parseSizeFromFilename, toJobOutItems } from './nestBoxes.ts';
 
@@ -102,6 +102,7 @@ test('boxes keep their gap on a mixed sheet and none is lost', () => {
 test.each([
   { name: 'straight rows without the box on it', boxes: copies(40, 18, 18), firstPage: 19 },
   { name: 'boxes around it', boxes: copies(3, 70, 60), firstPage: 1 },
+  { name: 'rows that begin beside it or below', boxes: copies(5, 28, 42), firstPage: 5 },
 ])('a taken area stays free: $name', ({ boxes, firstPage }) => {
   const taken = [{ minX: -5, minY: -5, maxX: 5, maxY: 8 }];
   const { pages } = nestBoxes(boxes, 100, 80, { padding: 2, taken });
@@ -129,12 +130,19 @@ test.each([
     boxes: copies(1, 297, 420),
   },
   { name: 'the white beneath the marks', sheet: pressSheet, whiteSize: 12, boxes: copies(16, 70, 105) },
+  { name: 'A4 with bleed, from mark to mark', sheet: pressSheet, boxes: copies(10, 303, 216) },
+  { name: 'corners that pass by the round white', sheet: pressSheet, whiteSize: 12, boxes: copies(10, 301, 214) },
+  { name: 'a gap larger than the marks', sheet: pressSheet, options: { padding: 10 }, boxes: copies(4, 148, 214) },
 ])('pages leave the marks free on as many sheets as without them: $name', ({ options, boxes, ...marked }) => {
   const marks = cornerMarks(marked);
   const pack = (more: BoxNestOptions) => nestBoxes(boxes, ...marked.sheet, { rotate: false, ...options, ...more });
   const { pages, stats, unplaced } = pack({ marks });
   expect([stats.pageCount, unplaced]).toEqual([pack({}).stats.pageCount, []]);
-  expect(marks.filter((mark) => pages.some((page) => isCovered(mark, page)))).toEqual([]);
+  const [width, height] = marked.sheet;
+  const printed = [5, width - 5].flatMap((x) =>
+    [5, height - 5].map((y): RoundMark => ({ centre: [x, y], radius: (marked.whiteSize ?? 5) / 2 })),
+  );
+  expect(printed.filter((mark) => pages.some((page) => isCovered(mark, page)))).toEqual([]);
 });
 
 test.each([
