@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { PlacedSheetBox } from '../../shared/channels/index.ts';
+import type { BoxNestOptions, PlacedSheetBox } from '../../shared/channels/index.ts';
 import { isCovered, marksWithWhite, type RoundMark } from '../../shared/nest/registerMarks.ts';
 import { copyId } from '../../shared/nest/sheetNesting.ts';
-import { type BoxNestOptions, nestBoxes, parseSizeFromFilename, toJobOutItems } from './nestBoxes.ts';
+import { nestBoxes, parseSizeFromFilename, toJobOutItems } from './nestBoxes.ts';
 
 const copies = (count: number, w: number, h: number) =>
   Array.from({ length: count }, (_, index) => ({ id: `${w}x${h}_${index + 1}`, w, h }));

@@ -1,28 +1,8 @@
-import type { PlacedSheetBox, SheetBox, SheetLayout } from '../../shared/channels/index.ts';
-import type { Box } from '../../shared/geometry/polygon.ts';
+import type { BoxNestOptions, PlacedSheetBox, SheetBox, SheetLayout } from '../../shared/channels/index.ts';
 import type { RoundMark } from '../../shared/nest/registerMarks.ts';
 import { copyId } from '../../shared/nest/sheetNesting.ts';
 import { fillSheet } from './fillSheet.ts';
 import { exact, MaxRects, type PackingOrder } from './MaxRects.ts';
-
-export interface BoxNestOptions {
-  /** Gap between boxes. */
-  padding?: number;
-  /** Kept free on every side of the sheet. */
-  margin?: number;
-  /** Boxes may be turned by 90 degrees. */
-  rotate?: boolean;
-  /** Longest boxes first. */
-  sort?: boolean;
-  /** The boxes for which these don't suffice stay unplaced. */
-  mostSheets?: number;
-  /** When as many copies have their places, no further sheet is begun. */
-  mostCopies?: number;
-  /** Areas of every sheet, measured from its margin, from which boxes keep the gap away. */
-  taken?: readonly Box[];
-  /** Marks of every sheet, measured from its corner. Only boxes that are too large for any place beside them cover some. */
-  marks?: readonly RoundMark[];
-}
 
 /** Packs rectangular boxes onto as many sheets of a fixed size as they need. Lengths are millimetres. */
 export function nestBoxes(

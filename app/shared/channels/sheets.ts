@@ -49,21 +49,31 @@ export interface SheetPdfOrder {
   outputProfile?: string;
 }
 
+export interface BoxNestOptions {
+  /** Gap between boxes. */
+  padding?: number;
+  /** Kept free on every side of the sheet. */
+  margin?: number;
+  /** Boxes may be turned by 90 degrees. */
+  rotate?: boolean;
+  /** Longest boxes first. */
+  sort?: boolean;
+  /** The boxes for which these don't suffice stay unplaced. */
+  mostSheets?: number;
+  /** When as many copies have their places, no further sheet is begun. */
+  mostCopies?: number;
+  /** Areas of every sheet, measured from its margin, from which boxes keep the gap away. */
+  taken?: readonly Box[];
+  /** Marks of every sheet, measured from its corner. Only boxes that are too large for any place beside them cover some. */
+  marks?: readonly RoundMark[];
+}
+
 export interface SheetChannels {
   'sheet:nestBoxes': (order: {
     boxes: SheetBox[];
     sheetW: number;
     sheetH: number;
-    options?: {
-      padding?: number;
-      margin?: number;
-      rotate?: boolean;
-      sort?: boolean;
-      mostSheets?: number;
-      mostCopies?: number;
-      taken?: readonly Box[];
-      marks?: readonly RoundMark[];
-    };
+    options?: BoxNestOptions;
   }) => SheetLayout;
   'sheet:createNestPdf': (order: SheetPdfOrder) => Outcome<{ output: string; count: number }>;
   /** Writes a sheet, puts it on record and takes its copies off the list; what is cut off goes on at the next start. */

@@ -1,6 +1,12 @@
 import type { MarkPosition, RegisterMark, WhiteUnder } from '../engineCommands.ts';
 
-const CORNERS = { tl: true, tr: true, bl: true, br: true };
+/** Where marks are as long as nobody has chosen. */
+export const CORNER_MARKS: Readonly<Partial<Record<MarkPosition, boolean>>> = {
+  tl: true,
+  tr: true,
+  bl: true,
+  br: true,
+};
 
 export interface RoundMark {
   centre: Point;
@@ -49,7 +55,7 @@ export const isCovered = (mark: RoundMark, pages: readonly Page[]) =>
   pages.some((page) => distanceBetween(page, mark) < -1e-6);
 
 function placesOf({ positions }: RegisterMark) {
-  return Object.entries(positions ?? CORNERS).flatMap(([position, isOn]) =>
+  return Object.entries(positions ?? CORNER_MARKS).flatMap(([position, isOn]) =>
     isOn ? [place(position as MarkPosition)] : [],
   );
 }

@@ -1,8 +1,8 @@
 import type { MarkPosition } from '../../../../shared/engineCommands.ts';
+import { CORNER_MARKS } from '../../../../shared/nest/registerMarks.ts';
 import { type FormOf, parsedForm, storedContent } from '../../../../shared/settings/fields.ts';
 import { sheetFields } from '../../../../shared/settings/sheetNesting.ts';
 import type { HotFolderSetting, SheetNestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
-import { CORNER_MARKS } from './sheetSettings.ts';
 
 /** The fields of the settings window as they stand there: a number is the text that the user typed. */
 export interface SheetForm extends FormOf<typeof sheetFields>, Record<MarkPosition, boolean> {

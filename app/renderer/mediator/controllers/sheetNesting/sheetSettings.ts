@@ -1,14 +1,8 @@
-import type { MarkPosition, RegisterMark, WhiteUnder } from '../../../../shared/engineCommands.ts';
+import type { RegisterMark, WhiteUnder } from '../../../../shared/engineCommands.ts';
+import { CORNER_MARKS } from '../../../../shared/nest/registerMarks.ts';
 import { valuesOf } from '../../../../shared/settings/fields.ts';
 import { sheetFields } from '../../../../shared/settings/sheetNesting.ts';
 import type { SheetNestingOptionsRecord } from '../../../../shared/settingsRecords.ts';
-
-export const CORNER_MARKS: Readonly<Partial<Record<MarkPosition, boolean>>> = {
-  tl: true,
-  tr: true,
-  bl: true,
-  br: true,
-};
 
 export interface PackingOptions {
   readonly sheetW: number;

@@ -3,13 +3,13 @@ import type { RegisterMark, WhiteUnder } from '../../../../shared/engineCommands
 import { translateFailReason } from '../../../../shared/failReasons.ts';
 import type { JobTicket } from '../../../../shared/jobs.ts';
 import type { StickerForSheet } from '../../../../shared/mediator/events.ts';
+import { CORNER_MARKS } from '../../../../shared/nest/registerMarks.ts';
 import { valuesInUse } from '../../../../shared/settings/fields.ts';
 import { type StickerSheetOptions, stickerSheetFields } from '../../../../shared/settings/stickers.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { folderOfToday, joinPath } from '../../../paths.ts';
 import { measurePdf } from '../../../pdf/firstPage.ts';
 import { loadRecord } from '../common/settingsWindow.ts';
-import { CORNER_MARKS } from '../sheetNesting/sheetSettings.ts';
 import {
   areaInside,
   areasOfMarks,
