@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
@@ -107,6 +107,29 @@ test('a book that can’t be sent to imposition for three days is named to the u
   await afterRestart.retryImposeSendNow();
   afterRestart.stop();
   expect(told).toEqual([{ kind: 'sendsGivenUp', folder: at('away'), files: ['a.pdf'] }]);
+});
+
+test('copies wait for the share of their file, and only what was taken away is given up', async () => {
+  const shop = mkdtempSync(join(runtime().userDataDir, 'shop-'));
+  for (const folder of ['print', 'impose']) mkdirSync(join(shop, folder));
+  await stage.set({ printCopyPath: join(shop, 'print'), imposeSend: true, imposePath: join(shop, 'impose') });
+  stage.put({ 'Kim/a_보정.pdf': 'fixed' });
+  const [file, taken] = [await finished('a.pdf'), await finished('taken.pdf')];
+  renameSync(stage.base, `${stage.base} away`);
+  const waits = { status: 'failed', error: 'access_timeout', retry: true };
+  expect(await deliver(file, { finalPath: at('Kim/a_보정.pdf') })).toEqual(waits);
+  expect(await deliver(taken)).toEqual(waits);
+  deliveries.start();
+  await deliveries.retryPrintCopyNow();
+  await deliveries.retryImposeSendNow();
+
+  renameSync(`${stage.base} away`, stage.base);
+  rmSync(taken.pdfPath);
+  expect([await deliveries.retryPrintCopyNow(), await deliveries.retryImposeSendNow()]).toEqual([2, 2]);
+  expect([await deliveries.retryPrintCopyNow(), await deliveries.retryImposeSendNow()]).toEqual([0, 0]);
+  deliveries.stop();
+  expect(readdirSync(join(shop, 'print'))).toEqual(['a_보정.pdf']);
+  expect(readdirSync(join(shop, 'impose/중철')).sort()).toEqual(['a_보정.pdf', 'a_보정.pdf.qk.json']);
 });
 
 test('settings that can’t be read for a moment keep no file from being printed and imposed', async () => {

@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import { isFolderWithinReach } from '../../../node/askFolder.ts';
 import { fileExists } from '../../../node/files.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
@@ -14,11 +15,12 @@ import { PrintCopies } from './PrintCopies.ts';
 
 /** What is printed of a file; null: nothing. Of an Illustrator file that can only be its fixed copy. */
 export async function fileToPrint(
-  { pdfPath, aiSibling }: Pick<FinishedFile, 'pdfPath' | 'aiSibling'>,
+  { pdfPath, aiSibling, policy }: Pick<FinishedFile, 'pdfPath' | 'aiSibling' | 'policy'>,
   finalPath: string | null,
 ): Promise<string | null> {
   if (aiSibling) return null;
-  if (finalPath && (await fileExists(finalPath))) return finalPath;
+  // While its share is away, nobody has taken the fixed copy.
+  if (finalPath && ((await fileExists(finalPath)) || !(await isFolderWithinReach(policy.baseDir)))) return finalPath;
   return isAiName(pdfPath) ? null : pdfPath;
 }
 
@@ -93,7 +95,8 @@ export class Deliveries {
     const contentCode = file.contentCode ?? file.ref.contentCode;
     const wasAnnounced = file.isDelivered === true;
     const targetDir = orderFolder(file);
-    const send = await this.#imposeSends.announce({ ...file, targetDir, contentCode, src, wasAnnounced });
+    const srcBase = file.policy.baseDir;
+    const send = await this.#imposeSends.announce({ ...file, targetDir, contentCode, src, srcBase, wasAnnounced });
     await this.#core.unfinished.change(file.ref, { isDelivered: true });
     return async () => {
       const news = copy ? await copy() : null;
@@ -108,13 +111,13 @@ export class Deliveries {
     about: { jobId: string; recordPath?: string },
     pages: number,
   ): Promise<() => Promise<PrintCopyNews | null>> {
-    const { ref, damaged, aiSibling, isDelivered: wasAnnounced = false } = file;
+    const { ref, damaged, aiSibling, policy, isDelivered: wasAnnounced = false } = file;
     const skip = (status: Parameters<PrintCopies['skip']>[1]) => async () =>
       this.#printCopies.skip(about.jobId, status);
     if (damaged) return skip('skipped_danger');
     if (aiSibling) return skip('skipped_ai_pdf_sibling');
     if (!src) return skip('skipped_ai');
     const copied = { ...about, resultKey: refResultKey(ref), fileName: ref.file };
-    return this.#printCopies.announce(src, copied, { pages, wasAnnounced });
+    return this.#printCopies.announce({ src, srcBase: policy.baseDir }, copied, { pages, wasAnnounced });
   }
 }

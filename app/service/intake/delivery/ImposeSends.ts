@@ -13,10 +13,11 @@ import { kindDirs } from '../../impose/auto/kindFolders.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { folderKey } from '../records/keys.ts';
 import type { InspectionOrder } from '../steps.ts';
-import { PrintCopyQueue } from './PrintCopyQueue.ts';
+import { type CopyOrder, PrintCopyQueue } from './PrintCopyQueue.ts';
 
 export interface FileToImpose
-  extends Pick<InspectionOrder, 'productLabel' | 'bundle' | 'contentCode' | 'submitId' | 'targetDir'> {
+  extends Pick<InspectionOrder, 'productLabel' | 'bundle' | 'contentCode' | 'submitId' | 'targetDir'>,
+    Pick<CopyOrder, 'srcBase'> {
   /** What would be printed; null when there is nothing. */
   src: string | null;
   damaged: boolean;
@@ -98,7 +99,7 @@ export class ImposeSends {
       content: file.content && { sha256: file.content.hash, size: file.content.size },
       receivedAt: new Date().toISOString(),
     };
-    const order = { src, name: basename(src), subdir: kind, sidecar, meta: { kind } };
+    const order = { src, srcBase: file.srcBase, name: basename(src), subdir: kind, sidecar, meta: { kind } };
     const item = await this.queue.announce(order, file);
     return async () => {
       const result = await this.queue.deliver(item);

@@ -48,7 +48,7 @@ export class PrintCopies {
    * arrive is copied again later. It answers null when print copies have been switched off.
    */
   async announce(
-    src: string,
+    { src, srcBase }: Pick<CopyOrder, 'src' | 'srcBase'>,
     file: CopiedFile,
     { pages, wasAnnounced }: { pages: number; wasAnnounced: boolean },
   ): Promise<() => Promise<PrintCopyNews | null>> {
@@ -58,7 +58,7 @@ export class PrintCopies {
     const fitting = printNormalize ? await this.#fitted.make(src, pages) : null;
     const shown = fitting && { norm: normJobSummary(fitting.norm) };
     const meta = { ...file, ...shown, run: RUN };
-    const order = { src: fitting?.work ?? src, name: basename(src), key: src, meta };
+    const order = { src: fitting?.work ?? src, srcBase, name: basename(src), key: src, meta };
     const item = await this.queue.announce(order, { wasAnnounced });
     return () => this.#copy(item, file, fitting);
   }

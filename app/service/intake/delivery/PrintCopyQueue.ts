@@ -8,8 +8,7 @@ import { type Delivery, deliverCopy } from './deliverCopy.ts';
 import { MAX_AGE_MS, retryDelayMs, START_DELAY_MS, timeUntil } from './retryTimes.ts';
 
 /** A delivery as it waits on disk: what it needs besides the file is looked up by its key when its time comes. */
-export interface CopyOrder {
-  src: string;
+export interface CopyOrder extends Pick<Delivery, 'src' | 'srcBase'> {
   name: string;
   /** Comes back with the outcome, also after a restart. */
   meta: Readonly<Record<string, unknown>>;
@@ -210,9 +209,9 @@ export class PrintCopyQueue {
       item.begun = dest;
       return this.#save();
     };
-    const { src, name, begun } = item;
+    const { src, srcBase, name, begun } = item;
     try {
-      const delivery = { src, name, ...this.target.detailsOf?.(item), begun, begins };
+      const delivery = { src, srcBase, name, ...this.target.detailsOf?.(item), begun, begins };
       return { status: 'ok', ...(await deliverCopy(destination, delivery)), attempts };
     } catch (failure) {
       if (hasBegun) delete item.begun; // It leaves nothing there; a folder out of reach may still hold an earlier copy.

@@ -1,6 +1,6 @@
-import { access, copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { askFolder } from '../../../node/askFolder.ts';
+import { askFolder, isFolderWithinReach, isWithinReach } from '../../../node/askFolder.ts';
 import { findCopy, moveIfFree, reserveFile } from '../../../node/deliverFile.ts';
 import { fileExists } from '../../../node/files.ts';
 import { comparableName, numberedName } from '../folders/freeNames.ts';
@@ -9,6 +9,8 @@ const MOST_NAMES = 1000;
 
 export interface Delivery {
   src: string;
+  /** The folder below which the file lies, where that may be on a share: while it is away, nobody has taken the file. */
+  srcBase?: string | undefined;
   /** The first name that is tried. */
   name: string;
   /** Below the destination; it is made where it is missing. */
@@ -25,7 +27,7 @@ export interface Delivery {
 
 /** Fails with a `code` that the screens know. */
 class DeliveryError extends Error {
-  constructor(readonly code: 'source_missing' | 'not_dir' | 'name_exhausted' | 'EBUSY') {
+  constructor(readonly code: 'source_missing' | 'access_timeout' | 'not_dir' | 'name_exhausted' | 'EBUSY') {
     super(code);
   }
 }
@@ -36,11 +38,12 @@ class DeliveryError extends Error {
  */
 export async function deliverCopy(
   destination: string,
-  { src, name, subfolder, sidecar, begins, begun, isWhole }: Delivery,
+  { src, srcBase, name, subfolder, sidecar, begins, begun, isWhole }: Delivery,
 ): Promise<{ name: string; dest: string }> {
-  await access(src).catch(() => {
-    throw new DeliveryError('source_missing');
-  });
+  if (!(await isWithinReach(src))) {
+    const isAway = srcBase !== undefined && !(await isFolderWithinReach(srcBase));
+    throw new DeliveryError(isAway ? 'access_timeout' : 'source_missing');
+  }
   const status = await askFolder(destination, () => stat(destination));
   if (!status.isDirectory()) throw new DeliveryError('not_dir');
   if (begun && (await hasArrived(begun, src, sidecar))) return { name: basename(begun), dest: begun };
