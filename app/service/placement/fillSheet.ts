@@ -28,8 +28,7 @@ export function fillSheet(
   const rows = pack(boxes, sheet, rotate);
   if (taken.length > 0) {
     // Straight rows without the boxes there often hold more than rows around the areas.
-    const [restX, restY] = restBeside(rows, sheet);
-    const ways = [move(rows, restX / 2, restY / 2), rows].map((way) => withoutAreas(way, taken, sheet));
+    const ways = [centred(rows, sheet), rows].map((way) => withoutAreas(way, taken, sheet));
     return fullest([...ways, ...packAround(taken, sheet.padding, boxes, emptySheet, rotate)]);
   }
   return coversSome(marks, rows) ? fillBesideMarks(boxes, rows[0]!.box, emptySheet, marks, rotate) : rows;
@@ -51,8 +50,8 @@ function fillBesideMarks(
   const sheet = emptySheet();
   const rows = pack(ofThisSheet, sheet, rotate);
   const inTheMiddle = centred(rows, sheet);
-  // Their corners may still pass by round marks.
-  if (forLarge) return inTheMiddle.find((way) => !coversSome(marks, way)) ?? rows;
+  // There, their corners may still pass by round marks.
+  if (forLarge) return coversSome(marks, inTheMiddle) ? rows : inTheMiddle;
 
   const beside = Math.min(...areas.map(({ maxX }) => maxX)) + sheet.padding;
   const below = Math.min(...areas.map(({ maxY }) => maxY)) + sheet.padding;
@@ -60,16 +59,10 @@ function fillBesideMarks(
   return fullest([
     withoutAreas(move(rows, beside, 0), areas, sheet),
     withoutAreas(move(rows, 0, below), areas, sheet),
-    ...inTheMiddle.map((way) => way.filter((packed) => !coversSome(marks, [packed]))),
+    inTheMiddle.filter((packed) => !coversSome(marks, [packed])),
     ...packAround(areas, sheet.padding, ofThisSheet, emptySheet, rotate),
     ...packAround(areas, 0, ofThisSheet, emptySheet, rotate),
   ]);
-}
-
-/** Halfway between the sheet's sides, between its upper and lower edge, and both. */
-function centred(packed: readonly PackedBox[], sheet: MaxRects): PackedBox[][] {
-  const [restX, restY] = restBeside(packed, sheet);
-  return [move(packed, restX / 2, 0), move(packed, 0, restY / 2), move(packed, restX / 2, restY / 2)];
 }
 
 function packAround(
@@ -99,11 +92,11 @@ function sheetWithout(areas: readonly Box[], gap: number, sheet: MaxRects): MaxR
   return sheet;
 }
 
-/** What is left to the right of all boxes, and below them. */
-function restBeside(packed: readonly PackedBox[], { sheetW, sheetH, padding }: MaxRects): [number, number] {
+/** Halfway between the sheet's edges. */
+function centred(packed: readonly PackedBox[], { sheetW, sheetH, padding }: MaxRects): PackedBox[] {
   const right = packed.reduce((most, { placed: { x, w } }) => Math.max(most, x + w), 0);
   const bottom = packed.reduce((most, { placed: { y, h } }) => Math.max(most, y + h), 0);
-  return [sheetW - padding - right, sheetH - padding - bottom];
+  return move(packed, (sheetW - padding - right) / 2, (sheetH - padding - bottom) / 2);
 }
 
 function move(packed: readonly PackedBox[], aside: number, down: number): PackedBox[] {

@@ -167,7 +167,7 @@ test('a page as large as the sheet has its turn before endless small ones', () =
   expect(pages.map(([first]) => first!.w)).toEqual([310, 90]);
 });
 
-test('pages stay where they were when a margin keeps them off the marks, and near the corner when few', () => {
+test('pages stay where they were when a margin keeps them off the marks, near the corner when few, else in the middle', () => {
   const [sheetW, sheetH] = pressSheet;
   const marks = cornerMarks({ sheet: pressSheet });
   const inMargin = { margin: 8, padding: 4, rotate: false };
@@ -177,6 +177,8 @@ test('pages stay where they were when a margin keeps them off the marks, and nea
   );
   const [[card]] = nestBoxes(copies(1, 90, 50), sheetW, sheetH, { marks }).pages as [[PlacedSheetBox]];
   expect(card.x + card.y).toBeCloseTo(10.5, 6);
+  const [[page]] = nestBoxes(copies(2, 303, 216), sheetW, sheetH, { marks }).pages as [[PlacedSheetBox]];
+  expect([page.x, page.y]).toEqual([8.5, 7.5]);
 });
 
 test('only a page without any place beside the marks covers them, and the pages beside it none', () => {
