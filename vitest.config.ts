@@ -14,6 +14,7 @@ const withMocks = globSync('{app,engine,tools}/**/*.test.ts').filter((file) =>
 export default defineConfig({
   test: {
     globalSetup: ['tools/test-build.ts'],
+    silent: 'passed-only', // What the code logs is told where a test fails.
     projects: [
       // One after another in a few processes: starting one takes longer than most tests. `test-runtime.ts` cleans up.
       {

@@ -120,6 +120,7 @@ it('saves the settings of a sticker product only when they are whole, and says w
   expect(await saved()).toEqual({ gap: 7 });
 
   await set('stkrDieCutNameOwn', 'Knife');
+  await click('#stkrSettingsModal [data-tab=regmark]');
   await click('#stkrRegisterMarkTypeCircle');
   await click('#stkrSave');
   await shows('.toast', 'Sticker settings have been saved');

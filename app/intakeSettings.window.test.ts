@@ -31,8 +31,10 @@ it('sums up each step, and dims what a switched-off one makes useless without fo
   const tabs = () => text('#intakeSettingsModal .tabs');
   const hasEffect = (id: string) => run(`!document.getElementById('${id}').matches(':disabled')`);
   expect(await tabs()).toBe('Receive⚠InspectOnFix7/8 onExport0/4 on');
+  await click('[data-tab=fix]');
   await click('#stgIntakeType3Rgb');
   expect(await hasEffect('stgIntakeIccSelect')).toBe(false);
+  await click('[data-tab=inspect]');
   await click('#stgIntakeInspect');
   expect(await tabs()).toBe('Receive⚠InspectOffFixInspection offExport0/4 on');
   expect(await hasEffect('stgIntakeFontfix')).toBe(false);

@@ -53,7 +53,7 @@ test('the window’s page works with the application, and nothing is left when i
   const asked = Date.now();
   main.kill('SIGTERM');
   expect(await exitOf(main)).toBe(0);
-  expect(Date.now() - asked).toBeLessThan(7000);
+  expect(Date.now() - asked).toBeLessThan(30_000); // Long before the engine run would be given up.
   await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
 });
 

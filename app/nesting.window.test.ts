@@ -154,8 +154,9 @@ it('packs dropped sheets by itself, and produces them one after another as numbe
   await shows('.summary', 'Total 14|2 Sheet| Placed 13| Unplaced 1');
   expect(await run(`document.querySelector('${row('card.pdf')} .thumb-quantity-input').value`)).toBe('12');
   await click('.sheet-card:last-child button');
-  await vi.waitFor(() => click('#completeConfirmOverlay [data-yes]'), soon);
+  await click('#completeConfirmOverlay [data-yes]');
   await shows('#pdfSavedOverlay .window-body', expect.stringMatching(/0002\.pdf$/));
+  await application.press('Enter');
   await shows('#sheetThumbsCount', 'Waiting: 3');
   await click('#sheetWorkspace [data-tab=nestingInfo]');
   await shows('#ssiTableBody tr:first-child td:nth-child(2)', '0002');
@@ -169,7 +170,7 @@ it('prints no copy that has left the list', async () => {
   const setPosters = (quantity: number) => run(`qk.invoke('sheetdb:updateQuantity', '${poster}', ${quantity})`);
   await setPosters(0);
   await click('.sheet-card button');
-  await vi.waitFor(() => click('#completeConfirmOverlay [data-yes]'), soon);
+  await click('#completeConfirmOverlay [data-yes]');
   await shows('#sheetMessageOverlay .window-body', expect.stringContaining('no longer in the list'));
   await application.press('Enter');
   await shows('.summary', 'Total 1|0 Sheet| Placed 0| Unplaced 1');

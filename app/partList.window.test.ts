@@ -187,7 +187,7 @@ it('names files that it can’t use until the user has read of them, also to a p
     'prices.txt',
   ]);
   await application.reload();
-  await vi.waitFor(() => click('[data-menu=keyring-irregular]'), soon);
+  await click('[data-menu=keyring-irregular]');
   await click('#troubles [data-spot]');
   await shows('#troubles', '');
 });
@@ -196,7 +196,7 @@ it('says that the hot folder is away for as long as it is, also to a page that i
   rmSync(inUserData('drop'), { recursive: true });
   await shows('#troubles strong', '핫폴더에 연결할 수 없습니다');
   await application.reload();
-  await vi.waitFor(() => click('[data-menu=keyring-irregular]'), soon);
+  await click('[data-menu=keyring-irregular]');
   await shows('#troubles strong', '핫폴더에 연결할 수 없습니다');
   mkdirSync(inUserData('drop'));
   await shows('#troubles', '');

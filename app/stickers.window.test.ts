@@ -153,6 +153,7 @@ it('nests the wanted copies, and keeps those that found no place', async () => {
   await click('#stickerSelectAll');
   await click('#stickerDeleteSelected');
   expect(await isThere(`${row('house.pdf')} input:checked:disabled`)).toBe(true);
+  await click('#deleteConfirmNo');
 });
 
 it('fills a sheet with one sticker, each time in a folder of its own', async () => {

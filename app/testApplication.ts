@@ -63,12 +63,26 @@ export class TestApplication {
   /** Drops files of this computer on an element of the page, as a user does. */
   async drop(files: readonly string[], selector: string): Promise<void> {
     const [x, y] = await this.#middleOf(selector);
+    // What lies there may change when files come: a list covers itself with an invitation. The browser lets them fall only
+    // once it has heard that this takes them, too, and the page hears of it a little later than we do.
+    await this.run(`(() => {
+      const files = (window.files = { areWelcome: false, areDropped: false });
+      const hear = (event) => {
+        const isOnTop = event.target === document.elementFromPoint(${x}, ${y});
+        setTimeout(() => (files.areWelcome = isOnTop && event.defaultPrevented));
+      };
+      addEventListener('dragover', hear, true);
+      addEventListener('drop', () => (files.areDropped = true), true);
+    })()`);
     await this.#withPage(async (send) => {
       const data = { items: [], files, dragOperationsMask: 1 };
-      // The list covers itself with an invitation as soon as files come. The browser lets nothing fall on that before it
-      // has been asked, too, whether it takes them.
-      const types = ['dragEnter', 'dragOver', 'dragOver', 'drop'];
-      for (const type of types) await send('Input.dispatchDragEvent', { type, x, y, data });
+      const drag = (type: string) => send('Input.dispatchDragEvent', { type, x, y, data });
+      const knows = async (what: string) => (await send('Runtime.evaluate', { expression: what })).result.value;
+      await drag('dragEnter');
+      do await drag('dragOver');
+      while (!(await knows('files.areWelcome')));
+      await drag('drop');
+      while (!(await knows('files.areDropped'))) await pause(20);
     });
   }
 

@@ -10,12 +10,18 @@ export function pageOf(application: TestApplication) {
   return {
     run,
     text,
-    /** As soon as it is there and can be used, as a user does. */
+    /** As soon as a user could: it is in view, nothing lies over it, and it can be used. */
     click: (selector: string) =>
       vi.waitFor(async () => {
         const isClicked = `(() => {
           const element = document.querySelector('${selector}');
-          if (element && !element.disabled && !document.body.ariaBusy) return element.click() ?? true;
+          if (!element || element.disabled || document.body.ariaBusy) return;
+          const isDrawn = element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+          const drawn = isDrawn ? element : (element.labels?.[0] ?? element);
+          drawn.scrollIntoView({ block: 'nearest' });
+          const { x, y, width, height } = drawn.getBoundingClientRect();
+          const isOnTop = drawn.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+          if (isOnTop) return element.click() ?? true;
         })()`;
         if (!(await run(isClicked))) throw new Error(`${selector} can't be clicked`);
       }, soon),

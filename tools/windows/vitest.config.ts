@@ -20,6 +20,7 @@ export default defineConfig({
     exclude: ['node_modules', 'dist', '.cache'],
     globalSetup: ['tools/windows/testSetup.ts'],
     setupFiles: ['tools/test-runtime.ts'],
+    silent: 'passed-only',
     testTimeout: 120_000,
     hookTimeout: 120_000,
     maxWorkers: 3,

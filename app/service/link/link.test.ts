@@ -168,13 +168,15 @@ it('introduces itself again when its token counts no longer, and an empty id doe
 });
 
 it('sets an identity aside that it cannot use', async () => {
-  const asides = () => readdirSync(runtime().userDataDir).filter((name) => name.startsWith('qk_identity.json.unus'));
   const { identity } = createLink();
   const made = new Set<string>();
-  for (const [index, content] of ['{"qk_id":"', '{"qk_id":""}', '{"qk_id":5}', 'null'].entries()) {
+  for (const content of ['{"qk_id":"', '{"qk_id":""}', '{"qk_id":5}', 'null']) {
     writeFileSync(file, content);
     made.add((await identity.refreshIdentity()).qk_id);
-    expect(asides()).toHaveLength(index + 1);
+    const name = readdirSync(runtime().userDataDir).find((name) => name.startsWith('qk_identity.json.unus'));
+    const aside = join(runtime().userDataDir, name!);
+    expect(readFileSync(aside, 'utf8')).toBe(content);
+    rmSync(aside); // The next one may come within the same millisecond, by which they are named.
   }
   expect(made.size).toBe(4);
   // Two who ask at once get the same.
