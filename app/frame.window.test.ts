@@ -1,4 +1,5 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { closeSync, constants, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { TestApplication } from './testApplication.ts';
@@ -132,6 +133,64 @@ it('saves the settings of a sticker product only when they are whole, and says w
   });
   expect(await run(`qk.invoke('settings:load', 'hotfolder-sticker')`)).toMatchObject({ hotFolderPath, enabled: true });
   expect(await isShown('#stkrSettingsModal')).toBe(false);
+});
+
+/** A record that can't be read before it is written: until then, a pipe lets whoever reads it wait. */
+function heldRecord(key: string) {
+  const path = inSettings(`${key}.json`);
+  execFileSync('mkfifo', [path]);
+  const open = () => openSync(path, constants.O_WRONLY | constants.O_NONBLOCK); // Fails while nobody reads.
+  return {
+    open,
+    write: async (record: object) => {
+      const pipe = await vi.waitFor(open, soon);
+      writeFileSync(pipe, JSON.stringify(record));
+      closeSync(pipe);
+    },
+    remove: () => rmSync(path),
+  };
+}
+
+it('opens a settings window once, when its values are there, unless the user has gone on', async () => {
+  const sizes = heldRecord('custom_sizes');
+  const answer = async (size: string) => {
+    await sizes.write({ sizes: [size] });
+    const isListed = `document.querySelector('#stgSizePreset [value="${size}"]') !== null`;
+    await vi.waitFor(async () => expect(await run(isListed)).toBe(true), soon);
+  };
+  await click('[data-menu=keyring-irregular]');
+  await click('#settingsBtn');
+  await click('[data-menu=sticker-diecut]');
+  await answer('321x123');
+  expect(await isShown('#settingsModal')).toBe(false);
+
+  await click('[data-menu=keyring-irregular]');
+  await run('settingsBtn.click(), settingsBtn.click()');
+  await shows('.settings-notification', 'Reading the saved settings…');
+  expect(await isShown('#settingsModal')).toBe(false);
+  await answer('456x123');
+  expect(await isShown('#settingsModal')).toBe(true);
+  for (const _ of 'the records of this window') await run(`qk.invoke('settings:load', 'hotfolder')`);
+  expect(sizes.open).toThrow('ENXIO');
+  sizes.remove();
+  await application.press('Escape');
+});
+
+it('lets nothing be changed while settings are saved, and opens them again with what was saved', async () => {
+  const modal = '#preprocessSettingsModal';
+  await click('[data-menu=preprocess]');
+  await click('#settingsBtn');
+  await vi.waitFor(async () => expect(await isShown(modal)).toBe(true), soon);
+  const before = heldRecord('preprocess_options'); // It is looked at before it is replaced.
+  await run(`preprocessLayer1.value = 'Print', preprocessSave.click()`);
+  expect(await run(`preprocessLayer1.closest('[inert]') !== null && preprocessSave.disabled`)).toBe(true);
+  await application.press('Escape');
+  await run(`preprocessLayer1.value = '', settingsBtn.click()`);
+  await before.write({});
+  await shows('.toast', 'Preprocessing settings have been saved');
+  await vi.waitFor(async () => expect(await isShown(modal)).toBe(true), soon);
+  expect(await run(`[preprocessLayer1.value, preprocessLayer1.closest('[inert]')]`)).toEqual(['Print', null]);
+  await application.press('Escape');
 });
 
 it('shows the links in the header, the account menu, and a login that cannot start', async () => {

@@ -16,14 +16,17 @@ const type = (id: string, value: string) =>
     field.value = ${JSON.stringify(value)};
     field.dispatchEvent(new Event('input', { bubbles: true })); }`);
 const isOpen = () => run(`document.getElementById('intakeSettingsModal').checkVisibility()`);
+const open = async () => {
+  await click('#intakeSettingsBtn');
+  await soon(async () => expect(await isOpen()).toBe(true));
+};
 const focused = () => run('document.activeElement.id');
 
 beforeAll(async () => {
   application.saveSettings({ language: { lang: 'en' }, customer_intake: { type: 'customer_intake', later: 1 } });
   await application.startForTools();
   await shows('#pageTitle', 'Customer Intake');
-  await click('#intakeSettingsBtn');
-  await soon(async () => expect(await isOpen()).toBe(true));
+  await open();
 });
 afterAll(() => application.remove());
 
@@ -91,7 +94,7 @@ it('leads to what is missing, and creates a folder only when it is told to', asy
 
 it('shows the same tab in the new language, with the saved values', async () => {
   mkdirSync(folder('books'));
-  await click('#intakeSettingsBtn');
+  await open();
   await click('.tab[data-tab=export]');
   await type('stgIntakeImposePath', folder('books'));
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
@@ -103,7 +106,7 @@ it('shows the same tab in the new language, with the saved values', async () => 
 });
 
 it('calls a save off when it is closed, also when it is opened again before the folders have been looked at', async () => {
-  await click('#intakeSettingsBtn');
+  await open();
   await type('stgIntakePrintCopyPath', folder('books'));
   await run(`{
     stgIntakeSave.click();

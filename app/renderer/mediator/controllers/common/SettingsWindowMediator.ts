@@ -1,40 +1,90 @@
+import { SerialQueue } from '../../../../shared/serial.ts';
 import type { SettingsKey, SettingsRecords } from '../../../../shared/settingsRecords.ts';
 import { type KeyPart, t } from '../../../i18nRenderer.ts';
 import type { Dialog } from '../../../widgets/Dialog.ts';
 import { ScreenMediator } from '../../ScreenMediator.ts';
 import { notify, saveRecord, whyNotSaved } from './settingsWindow.ts';
 
-/** Base of a screen's settings window. It is there at once, with the last values; the saved ones follow. */
+/** Without the saved values after so long, the user is told that they are on their way. */
+const READING_MS = 1000;
+
+/** Base of a screen's settings window. */
 export abstract class SettingsWindowMediator extends ScreenMediator {
   protected dialog!: Dialog;
+  /** Records are read and saved one after another: an answer that comes late would replace newer values. */
+  readonly #records = new SerialQueue();
+  /** The menu on which the window was asked for, until its values are there. */
+  #askedOn: string | null = null;
 
   /** Builds the window, hidden, in the current language. */
   protected abstract build(): Dialog;
 
-  /** Reads the saved records into the form. */
+  /** Reads the saved records into the form. What can't be read leaves it as it is. */
   abstract _loadSettings(): Promise<void>;
+
+  protected whenOpened(): void {}
 
   override init(): void {
     this.dialog = this.build();
-    void this._loadSettings();
+    void this.#load();
   }
 
+  /** Opens the window as soon as the saved values are there: they would replace what is changed before. */
   open(): void {
-    void this._loadSettings();
-    this.dialog.open();
+    if (this.dialog.isOpen) return;
+    const isOnItsWay = this.#askedOn !== null;
+    this.#askedOn = this.screens.leftMenuMediator.activeMenu();
+    if (!isOnItsWay) void this.#openWithValues();
   }
 
   close(): void {
     this.dialog.close();
   }
 
-  /** Saves one record after the other and closes the window; otherwise it stays as it is. Tells the user either way. */
+  async #openWithValues(): Promise<void> {
+    const late = setTimeout(() => notify(t('settings.reading')), READING_MS);
+    await this.#load();
+    clearTimeout(late);
+    const isWanted = this.#askedOn === this.screens.leftMenuMediator.activeMenu();
+    this.#askedOn = null;
+    if (isWanted) this.#show();
+  }
+
+  #load(): Promise<void> {
+    return this.#records.run(() => this._loadSettings());
+  }
+
+  #show(): void {
+    this.dialog.open();
+    this.whenOpened();
+  }
+
+  /** A folder on the network may take seconds to answer: what is changed while the form is saved would be lost. */
+  protected hold(on: boolean): void {
+    const { element } = this.dialog;
+    element.querySelector<HTMLButtonElement>('footer .primary')!.disabled = on;
+    element.querySelector<HTMLElement>('.window-body')!.inert = on;
+  }
+
+  /** One after the other; fails with the first that is refused. */
+  protected async save(records: Partial<SettingsRecords>): Promise<void> {
+    this.hold(true);
+    try {
+      await this.#records.run(async () => {
+        for (const [key, record] of Object.entries(records)) await saveRecord(key as SettingsKey, record);
+      });
+    } finally {
+      this.hold(false);
+    }
+  }
+
+  /** Saves the records and closes the window; otherwise it stays as it is. Tells the user either way. */
   protected async saveAll(
     records: Partial<SettingsRecords>,
     texts: KeyPart<'', '.saveFailed'> & KeyPart<'', '.saved'>,
   ): Promise<boolean> {
     try {
-      for (const [key, record] of Object.entries(records)) await saveRecord(key as SettingsKey, record);
+      await this.save(records);
     } catch (error) {
       notify(whyNotSaved(error, t(`${texts}.saveFailed`)), 'error');
       return false;
@@ -49,6 +99,6 @@ export abstract class SettingsWindowMediator extends ScreenMediator {
     this.dialog.remove();
     this.init();
     this.dialog.showTab(tab);
-    if (wasOpen) this.open();
+    if (wasOpen) this.#show();
   }
 }

@@ -6,7 +6,7 @@ import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { letFolderBeChosen } from '../common/folderButton.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { loadRecord, saveRecord } from '../common/settingsWindow.ts';
+import { loadRecord } from '../common/settingsWindow.ts';
 
 const FIELD_IDS: FieldIds<{ hotFolderPath: string; outputPath: string }> = {
   hotFolderPath: 'jstgHotfolder',
@@ -55,14 +55,10 @@ export class JigPlacementSettingsMediator extends SettingsWindowMediator {
     }
     const savedAt = new Date().toISOString();
     try {
-      await saveRecord('hotfolder-jig', {
-        type: 'hotfolder-jig',
-        hotFolderPath,
-        enabled: true,
-        autoStart: true,
-        savedAt,
+      await this.save({
+        'hotfolder-jig': { type: 'hotfolder-jig', hotFolderPath, enabled: true, autoStart: true, savedAt },
+        jig_placement_options: { type: 'jig_placement_options', outputPath, savedAt },
       });
-      await saveRecord('jig_placement_options', { type: 'jig_placement_options', outputPath, savedAt });
     } catch (error) {
       console.error('[Jig settings] The settings were not saved:', error);
       showToast(t('jigSettings.saveFailed'), 'error');

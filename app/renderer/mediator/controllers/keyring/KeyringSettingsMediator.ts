@@ -37,27 +37,21 @@ export class SettingsMediator extends SettingsWindowMediator {
   #parts!: WindowParts;
   /** The options as they were read last: some of their fields are only carried on. */
   #loaded: NestingOptionsRecord | null = null;
-  /** Counts the reads: an earlier one that answers late fills nothing in. */
-  #latestLoad = 0;
 
   override init(): void {
     super.init();
     void this.#parts.profile.refresh(false);
   }
 
-  override open(): void {
-    super.open();
+  protected override whenOpened(): void {
     void this.#parts.profile.onOpen();
   }
 
   override async _loadSettings(): Promise<void> {
-    this.#latestLoad += 1;
-    const load = this.#latestLoad;
     try {
       const hotFolder = await loadRecord('hotfolder');
       const options = await loadRecord('nesting_options');
       await this.#parts.sizes.addStoredSizes();
-      if (load !== this.#latestLoad) return;
       this.#loaded = options;
       this.#show(hotFolder, options);
     } catch (error) {

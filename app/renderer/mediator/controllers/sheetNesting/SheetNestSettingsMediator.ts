@@ -6,7 +6,7 @@ import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { letFolderBeChosen } from '../common/folderButton.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { loadRecord, saveRecord, whyNotSaved } from '../common/settingsWindow.ts';
+import { loadRecord, whyNotSaved } from '../common/settingsWindow.ts';
 import { formOf, hotFolderRecordOf, sheetRecordOf } from './sheetForm.ts';
 import { FIELD_IDS, sheetSettingsPages } from './sheetSettingsPages.ts';
 
@@ -51,8 +51,7 @@ export class SheetNestSettingsMediator extends SettingsWindowMediator {
       return;
     }
     try {
-      await saveRecord('hotfolder-sheet', hotFolder);
-      await saveRecord('sheet_nesting_options', options);
+      await this.save({ 'hotfolder-sheet': hotFolder, sheet_nesting_options: options });
     } catch (error) {
       showToast(whyNotSaved(error, t('sheetSettings.saveFailed')), 'error');
       return;

@@ -30,8 +30,6 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
   #profile!: OutputProfileWidget;
   /** The record as it was read last. */
   #loaded: CustomerIntakeRecord | null = null;
-  /** Counts the reads: an earlier one that answers late fills nothing in. */
-  #latestLoad = 0;
   /** Whether the engine makes outlined copies: asked at each opening, and nothing is locked before it answers. */
   #outlineSupport = Promise.resolve(true);
   #lacksOutlines = false;
@@ -43,10 +41,9 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
     void this.#profile.refresh(false);
   }
 
-  override open(): void {
-    super.open();
+  protected override whenOpened(): void {
     this.#saved = null;
-    this.#hold(false);
+    this.hold(false);
     void this.#profile.onOpen();
     this.#outlineSupport = window.qk.invoke('intake:outline:supported').catch(() => false);
     void this.#outlineSupport.then((isSupported) => {
@@ -56,11 +53,8 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
   }
 
   override async _loadSettings(): Promise<void> {
-    this.#latestLoad += 1;
-    const load = this.#latestLoad;
     try {
       const record = await loadRecord('customer_intake');
-      if (load !== this.#latestLoad) return;
       this.#loaded = record;
       this.#show(record);
     } catch (error) {
@@ -72,18 +66,12 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
   async _save(): Promise<void> {
     const form = readFields(FIELD_IDS);
     this.#saved = form;
-    this.#hold(true);
+    this.hold(true);
     try {
       if ((await this.#canBeSaved(form)) && this.#isStillWanted(form)) await this.#store(form);
     } finally {
-      this.#hold(false);
+      this.hold(false);
     }
-  }
-
-  /** A folder on the network may take seconds to answer: what is changed meanwhile would be lost. */
-  #hold(on: boolean): void {
-    element<HTMLButtonElement>('stgIntakeSave').disabled = on;
-    this.dialog.element.querySelector<HTMLElement>('.window-body')!.inert = on;
   }
 
   #isStillWanted(form: IntakeForm): boolean {
@@ -189,7 +177,7 @@ export class IntakeSettingsMediator extends SettingsWindowMediator {
 
   #refuse(field: keyof IntakeForm, message?: string): false {
     if (message) notify(message, 'error');
-    this.#hold(false);
+    this.hold(false);
     this.#reveal(field);
     element(FIELD_IDS[field]).focus();
     return false;

@@ -28,8 +28,6 @@ export abstract class StickerWindowMediator<Table extends StickerFields> extends
   #sizes!: SizeChoice;
   /** The record as it was read last: what no field shows is carried on. */
   #loaded: StickerRecord | null = null;
-  /** Counts the reads: an earlier one that answers late fills nothing in. */
-  #latestLoad = 0;
 
   constructor(options: ScreenOptions, product: StickerProduct<Table>) {
     super(options);
@@ -53,19 +51,15 @@ export abstract class StickerWindowMediator<Table extends StickerFields> extends
     void this.profile.refresh(false);
   }
 
-  override open(): void {
-    super.open();
+  protected override whenOpened(): void {
     void this.profile.onOpen();
   }
 
   override async _loadSettings(): Promise<void> {
-    this.#latestLoad += 1;
-    const load = this.#latestLoad;
     try {
       await this.loadFolder();
       const record: StickerRecord | null = await loadRecord(this.#product.record);
       await this.#sizes.addStoredSizes();
-      if (load !== this.#latestLoad) return;
       this.#loaded = record;
       this.show(record);
     } catch (error) {
