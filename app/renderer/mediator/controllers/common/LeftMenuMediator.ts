@@ -122,6 +122,7 @@ export class LeftMenuMediator extends ScreenMediator {
         .invoke('i18n:changeLanguage', language)
         .catch((error: unknown) => console.warn('[Menu] The language was not changed:', error));
     select.addEventListener('change', () => switchTo(select.value));
+    select.disabled = true; // What is chosen now would be replaced by the saved language.
     try {
       const saved = (await window.qk.invoke('settings:load', 'language')) as SettingsRecords['language'] | null;
       select.value = saved?.lang || systemLanguage();
@@ -129,6 +130,7 @@ export class LeftMenuMediator extends ScreenMediator {
     } catch (error) {
       console.warn('[Menu] The saved language could not be read:', error);
     }
+    select.disabled = false;
   }
 }
 

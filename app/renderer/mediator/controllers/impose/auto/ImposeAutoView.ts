@@ -44,14 +44,15 @@ export class ImposeAutoView implements ImposeTab {
 
   show(): void {
     this.hide();
-    this.#column.replaceChildren();
     this.#timer = setInterval(() => void this.#refresh(), REFRESH_MS);
     void this.#refresh();
   }
 
+  /** The fields go, too: those of the next opening would replace what is typed into them before. */
   hide(): void {
     clearInterval(this.#timer);
     this.#question = null;
+    this.#column.replaceChildren();
   }
 
   async #refresh(): Promise<void> {
