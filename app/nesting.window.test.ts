@@ -225,12 +225,22 @@ it('draws the list pictures of parts that have just got their cut line, also whi
   await application.minimize(false);
 });
 
-it('tells news that come while nobody sees the window once, with the latest figures', async () => {
+it('keeps news that come while nobody sees the window until it is seen: once, with the latest figures', async () => {
   await application.minimize();
+  await run(`window.inTime = setTimeout, window.setTimeout = (end, ms) => inTime(end, ms / 50), undefined`);
+  for (const status of ['start', 'complete'])
+    await run(`qk.notify('R2DownloadProgress', { current: 3, total: 3, status: '${status}' })`);
+  const download = '.toast.download.show';
+  await shows(download, 'Download complete (3/3)');
+  await run('new Promise((resolve) => setTimeout(resolve, 10_000))');
+  expect(await text(download)).toBe('Download complete (3/3)');
+
   for (const count of [1, 2, 3]) await run(`qk.notify('IntakeNotice', { code: 'retention_disk', count: ${count} })`);
   const news = () => run(`[...document.querySelectorAll('.toasts > [role=status]')].map((each) => each.textContent)`);
   await vi.waitFor(async () => expect(await news()).toEqual([expect.stringContaining('so 3 temporarily')]), soon);
   await application.minimize(false);
+  await shows(download, undefined);
+  await run('window.setTimeout = inTime, undefined');
 });
 
 it('takes a finished sheet by its own product, and shows one without cut ink whoever wants to see none', async () => {

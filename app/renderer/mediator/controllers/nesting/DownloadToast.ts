@@ -1,6 +1,7 @@
 import type { Notifications } from '../../../../shared/mediator/events.ts';
 import { t } from '../../../i18nRenderer.ts';
 import { build, html } from '../../../widgets/markup.ts';
+import { onceSeenFor } from '../../../widgets/toast.ts';
 
 const ID = 'r2DownloadPopup';
 const SHOWN_AFTER_END_MS = 2500;
@@ -14,9 +15,13 @@ export function showDownloadProgress({ current, total, status }: Notifications['
   if (!toast) return;
   const percent = Math.round((current / total) * 100);
   const text = t(isComplete ? 'download.complete' : 'download.progress', { current, total });
-  toast.querySelector('span')!.textContent = text;
+  const line = toast.querySelector('span')!;
+  line.textContent = text;
   toast.querySelector<HTMLElement>('.bar > i')!.style.width = `${percent}%`;
-  if (isComplete) setTimeout(() => removeToast(toast), SHOWN_AFTER_END_MS);
+  if (!isComplete) return;
+  onceSeenFor(SHOWN_AFTER_END_MS, () => {
+    if (line.textContent === text) removeToast(toast); // Else the next download has begun.
+  });
 }
 
 function addToast(): HTMLElement {
