@@ -4,8 +4,21 @@ import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
 /** Also on a slow computer no ordinary page takes as long. */
 const LIMIT_MS = 30_000;
 
-/** An unseen window only gets the time that other programs leave: a page may take the limit so many times there. */
-const UNSEEN_ROUNDS = 10;
+/** A window that nobody sees only gets the time that other programs leave. */
+const UNSEEN_LIMIT_MS = 60_000;
+
+/** Dense drawings have some hundred thousand. Each may take more than a kilobyte for as long as its page is drawn. */
+const MAX_OPERATIONS = 2_000_000;
+
+class TooManyOperations extends TimeLimitExceeded {
+  override message = `More than ${MAX_OPERATIONS} operations on a page`;
+}
+
+/** Goes into each `render`: a page that would not be drawn in time is given up before it has taken all memory. */
+export function operationsFilter(index: number): true {
+  if (index >= MAX_OPERATIONS) throw new TooManyOperations(LIMIT_MS);
+  return true;
+}
 
 /**
  * Waits until a page is drawn. Some never come to an end, and take ever more memory: their PDF is closed, so that others get
@@ -16,32 +29,12 @@ export async function drawInTime(
   drawing: Pick<RenderTask, 'promise' | 'cancel'>,
 ): Promise<void> {
   try {
-    await roundByRound(drawing.promise);
+    await answerWithin(document.hidden ? UNSEEN_LIMIT_MS : LIMIT_MS, drawing.promise);
   } catch (error) {
     if (error instanceof TimeLimitExceeded) {
       drawing.cancel();
       void pdf.loadingTask.destroy();
     }
     throw error;
-  }
-}
-
-async function roundByRound(drawn: Promise<void>): Promise<void> {
-  let wasUnseen = document.hidden;
-  const look = () => {
-    wasUnseen ||= document.hidden;
-  };
-  document.addEventListener('visibilitychange', look);
-  try {
-    for (let round = 1; ; round += 1) {
-      try {
-        return await answerWithin(LIMIT_MS, drawn);
-      } catch (error) {
-        if (!(error instanceof TimeLimitExceeded) || !wasUnseen || round === UNSEEN_ROUNDS) throw error;
-        wasUnseen = document.hidden;
-      }
-    }
-  } finally {
-    document.removeEventListener('visibilitychange', look);
   }
 }

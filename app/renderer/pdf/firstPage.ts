@@ -1,5 +1,5 @@
 import { TaskPool } from '../../shared/TaskPool.ts';
-import { drawInTime } from './drawInTime.ts';
+import { drawInTime, operationsFilter } from './drawInTime.ts';
 import { type PdfSource, withPdf } from './openPdf.ts';
 
 /** For short looks into many files: more documents open at once would only take the page's memory. */
@@ -16,7 +16,7 @@ export function drawFirstPage(source: PdfSource, width: number): Promise<string>
     // The picture is read back at once, so it is drawn where it can be read quickly.
     const canvasContext = canvas.getContext('2d', { willReadFrequently: true });
     if (!canvasContext) throw new Error('2D context null');
-    await drawInTime(pdf, page.render({ canvas, canvasContext, viewport }));
+    await drawInTime(pdf, page.render({ canvas, canvasContext, viewport, operationsFilter }));
     return canvas.toDataURL('image/png');
   });
 }

@@ -1,6 +1,6 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import type { Area } from '../../../../../shared/impose/imposeCommand.ts';
-import { drawInTime } from '../../../../pdf/drawInTime.ts';
+import { drawInTime, operationsFilter } from '../../../../pdf/drawInTime.ts';
 
 /** Of the longer side. */
 const MAX_CANVAS_PX = 8000;
@@ -13,7 +13,7 @@ export async function renderPage(pdf: PDFDocumentProxy, number: number, width: n
   const page = await pdf.getPage(number);
   const viewport = page.getViewport({ scale: (width / page.getViewport({ scale: 1 }).width) * pixelRatio() });
   const canvas = canvasOf(Math.round(viewport.width), Math.round(viewport.height));
-  await drawInTime(pdf, page.render({ canvas, viewport }));
+  await drawInTime(pdf, page.render({ canvas, viewport, operationsFilter }));
   return canvas;
 }
 
@@ -34,7 +34,7 @@ export async function renderRegion(
     offsetY: -y * density,
   });
   const canvas = canvasOf(Math.ceil(w * density), Math.ceil(h * density));
-  await drawInTime(pdf, page.render({ canvas, viewport }));
+  await drawInTime(pdf, page.render({ canvas, viewport, operationsFilter }));
   return canvas;
 }
 

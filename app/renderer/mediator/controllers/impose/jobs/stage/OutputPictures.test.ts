@@ -1,6 +1,6 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { expect, it, vi } from 'vitest';
-import { drawInTime } from '../../../../../pdf/drawInTime.ts';
+import { drawInTime, operationsFilter } from '../../../../../pdf/drawInTime.ts';
 import { pdfCache } from '../../preview/PdfCache.ts';
 import { type Motif, OutputPictures } from './OutputPictures.ts';
 
@@ -23,7 +23,7 @@ it('opens no earlier output once more: that would close the one on the stage', a
 
 it.each([
   { name: 'closes a PDF that is never drawn to its end, and leaves it alone from then on', seconds: 30 },
-  { name: 'gives it more time while nobody sees the window', hidden: true, seconds: 300 },
+  { name: 'gives it more time while nobody sees the window', hidden: true, seconds: 60 },
 ])('$name', async ({ hidden = false, seconds }) => {
   vi.useFakeTimers();
   vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden }));
@@ -42,4 +42,18 @@ it.each([
   ]);
   expect(pictures.isEndless(endless(1).output)).toBe(true);
   vi.useRealTimers();
+});
+
+it('closes a PDF at once when a page of it would take all memory', async () => {
+  vi.stubGlobal('document', { hidden: true });
+  const pdf = { loadingTask: { destroy: vi.fn(async () => undefined) } } as unknown as PDFDocumentProxy;
+  vi.spyOn(pdfCache, 'load').mockResolvedValue(pdf);
+  const operations = async () => {
+    for (let index = 0; operationsFilter(index); index += 1);
+  };
+  const endless = motif('1', () => drawInTime(pdf, { promise: operations(), cancel: vi.fn() }).then(() => canvas));
+  const pictures = new OutputPictures();
+  expect(await pictures.take(endless)).toBeNull();
+  expect(pictures.isEndless(endless.output)).toBe(true);
+  expect(pdf.loadingTask.destroy).toHaveBeenCalledOnce();
 });
