@@ -1,12 +1,13 @@
 /**
  * Where the shop's work stands still or has suffered: settings or a hot folder by their key, a database, the engine, or the
- * folder for accepted sheets.
+ * folder for accepted sheets or for customers' files.
  */
 export type TroubleSpot =
   | HotFolderSpot
   | `${HotFolderSpot}-aside`
   | `${HotFolderSpot}-unsaved`
   | 'direct_intake'
+  | 'intake_base'
   | 'intake_left'
   | 'intake_sends'
   | 'impose_presets'
@@ -60,6 +61,8 @@ export type TroubleKind =
   | 'databaseClosed'
   /** Accepted sheets wait: a share that is gone can take long to say so. */
   | 'outputSilent'
+  /** Customers' files wait in the same way for the share on which they lie. */
+  | 'intakeSilent'
   /** They were accepted before the application ended, and could not be saved afterwards either. */
   | 'sheetsUnsaved'
   /** Every command of the engine needs a process of its own. */

@@ -10,17 +10,18 @@ import type { NestingConfirmation } from '../../shared/nest/nestingResult.ts';
 import { answerWithin } from '../../shared/timeLimit.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
+import { tellWhenLate } from '../base/tellWhenLate.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { sendOnItsWay } from './acceptedSheets.ts';
 import { type ConfirmationNote, type Confirmed, isNumbered, readNote, writeNote } from './confirmationNote.ts';
 import { countParts, describeParts } from './confirmedParts.ts';
 import { FailureToTell } from './FailureToTell.ts';
 import { isSticker } from './jobSettings.ts';
-import { tellWhenLate, tryAfterStart } from './lateDeliveries.ts';
 import { outputBase } from './outputNames.ts';
 import { queuedFolderPath, runFolderPath, withRunFolder } from './runFolder.ts';
 import { bringOut, giveUp } from './sheetDelivery.ts';
 import { readLayerRecord } from './sheetPdfs.ts';
+import { tryAfterStart } from './tryAfterStart.ts';
 
 /** How long the engine may take to let go of the sheet's files. */
 const LET_GO_MS = 500;
@@ -103,6 +104,7 @@ export class NestingComplete
     const folder = isNumbered(accepted) ? accepted.delivery.folder : await outputBase(workFolder, productType);
     return tellWhenLate(
       this.mediator,
+      'output',
       folder,
       tryIt(() => bringOut(workFolder, run)),
     );

@@ -12,13 +12,14 @@ import { SerialQueue } from '../../shared/serial.ts';
 import { Service } from '../base/Service.ts';
 import { createLogger } from '../base/ServiceLogger.ts';
 import { serviceRegistry } from '../base/ServiceRegistry.ts';
+import { tellWhenLate } from '../base/tellWhenLate.ts';
 import type { AcceptedSheet } from '../database/SheetDBService.ts';
 import { EngineEnded } from '../engine/EngineEnded.ts';
 import { runEngine } from '../engine/runEngine.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
-import { tellWhenLate, tryAfterStart } from './lateDeliveries.ts';
 import { withPartNames } from './pdfFailure.ts';
 import { writeToDisk } from './sheetDelivery.ts';
+import { tryAfterStart } from './tryAfterStart.ts';
 
 const ENGINE_LIMIT_MS = 300_000;
 
@@ -60,7 +61,7 @@ export class SheetProduction extends Service implements Responds<'DatabaseOpened
       await this.#finish(accepted);
     };
     try {
-      await tellWhenLate(this.mediator, folder, tryAfterStart(finish));
+      await tellWhenLate(this.mediator, 'output', folder, tryAfterStart(finish));
     } catch (error) {
       await this.#giveUp(accepted, error, async () => {
         const files = [...new Set(items.map(({ originalName }) => originalName))];
@@ -98,12 +99,12 @@ export class SheetProduction extends Service implements Responds<'DatabaseOpened
   /** The PDF is made elsewhere: other programs may watch the output folder. */
   async #deliver({ processId, sheet }: AcceptedSheet, made: string): Promise<string> {
     const { outputDir } = sheet;
-    await tellWhenLate(this.mediator, outputDir, mkdir(outputDir, { recursive: true }));
+    await tellWhenLate(this.mediator, 'output', outputDir, mkdir(outputDir, { recursive: true }));
     const wasMade = await fileExists(made);
     if (!wasMade)
       await runEngine({ payload: sheetPdfCommand(sheet, made), label: 'SheetPDF', timeout: ENGINE_LIMIT_MS });
     const part = join(outputDir, `incoming.${processId}.part`);
-    return tellWhenLate(this.mediator, outputDir, copyInto(outputDir, made, { part, mayBeThere: wasMade }));
+    return tellWhenLate(this.mediator, 'output', outputDir, copyInto(outputDir, made, { part, mayBeThere: wasMade }));
   }
 
   #refreshList(): void {

@@ -30,6 +30,6 @@ export const customerIntake: Screen = {
     open: ({ intakeSettingsMediator }) => intakeSettingsMediator.open(),
   },
   start: ({ customerIntakeMediator }) => customerIntakeMediator.startupEnter(),
-  dependsOn: ['direct_intake', 'intake_left', 'intake_sends'],
+  dependsOn: ['direct_intake', 'intake_base', 'intake_left', 'intake_sends'],
   buttons: ['intakeSettingsBtn', 'intakeDirectAddBtn', 'intakeJobsChip'],
 };

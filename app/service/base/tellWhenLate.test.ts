@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { ServiceMediator } from '../base/ServiceMediator.ts';
-import { tellWhenLate } from './lateDeliveries.ts';
+import { ServiceMediator } from './ServiceMediator.ts';
+import { tellWhenLate } from './tellWhenLate.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -10,8 +10,9 @@ it('says that sheets wait until the last of them has arrived or failed', async (
   const told: unknown[] = [];
   bus.addObserver('TroubleChanged', null, ({ trouble }) => told.push(trouble?.folder ?? null));
   const ends: ((how: Promise<void>) => void)[] = [];
-  const step = () => tellWhenLate(bus, '/share', new Promise<void>((resolve) => ends.push(resolve))).catch(() => {});
-  await tellWhenLate(bus, '/share', Promise.resolve());
+  const step = () =>
+    tellWhenLate(bus, 'output', '/share', new Promise<void>((resolve) => ends.push(resolve))).catch(() => {});
+  await tellWhenLate(bus, 'output', '/share', Promise.resolve());
   const late = [step(), step()];
   await vi.advanceTimersByTimeAsync(60_000);
   ends[0]!(Promise.reject(new Error('gone')));
