@@ -51,6 +51,18 @@ export function whenWithinReach(folder: string): Promise<void> {
   return known;
 }
 
+/** Does again what failed while the folder was out of reach. */
+export async function onceWithinReach<T>(folder: string, task: () => Promise<T>): Promise<T> {
+  for (;;) {
+    try {
+      return await task();
+    } catch (error) {
+      if (await isFolderWithinReach(folder)) throw error;
+    }
+    await whenWithinReach(folder);
+  }
+}
+
 async function lookUntilThere(folder: string): Promise<void> {
   for (let wait = 500; !(await isFolderWithinReach(folder)); wait = Math.min(2 * wait, LONGEST_PAUSE_MS)) {
     await pause(wait, undefined, { ref: false });

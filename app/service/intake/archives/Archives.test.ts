@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
 import { rename, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { constants, deflateRawSync } from 'node:zlib';
@@ -228,6 +228,23 @@ test('when one file cannot get its name, none stays', async () => {
   vi.mocked(rename).mockImplementation(real);
   expect(content()).toEqual(['order.zip']);
   expect(unzipJob()).toMatchObject({ state: 'failed', summary: { code: 'archive_failed', reason: 'EIO' } });
+});
+
+test('an archive whose share goes away in the middle is unpacked when that is back', async () => {
+  const real = vi.mocked(rename).getMockImplementation()!;
+  let isAway = false;
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (!isAway && String(from).includes('.qk-unzip-')) renameSync(stage.base, `${stage.base} away`);
+    isAway ||= !existsSync(stage.base);
+    return real(from, to);
+  });
+  const unpacked = archives.queue(received([{ name: 'a.pdf' }, { name: 'b.pdf' }]));
+  await vi.waitFor(() => expect([isAway, unzipJob()?.state]).toEqual([true, 'queued']), 20_000);
+  vi.mocked(rename).mockImplementation(real);
+  renameSync(`${stage.base} away`, stage.base);
+  await unpacked;
+  await vi.waitFor(() => expect(content()).toEqual(['a.pdf', 'b.pdf', 'order.zip']), 20_000);
+  expect(unzipJob()).toMatchObject({ state: 'done', summary: { code: null, pdf: 2 } });
 });
 
 test('an archive stays packed when its files would fill the disk', async () => {

@@ -9,6 +9,7 @@ import type { Originals } from '../originals/Originals.ts';
 import { intakeRecordPath, memberRecordPaths } from '../records/inspectRecord.ts';
 import { refResultKey } from '../records/keys.ts';
 import type { ArchiveMember, InspectionOrder, ReceivedFile } from '../steps.ts';
+import { type Reach, workWithinReach } from '../workWithinReach.ts';
 import { ArchiveStopped, reasonOf } from './ArchiveStopped.ts';
 import { finishArchive } from './finishArchive.ts';
 import { MemberFiles } from './MemberFiles.ts';
@@ -47,9 +48,10 @@ export class Archives {
   }
 
   /** Done when the archive is unpacked, or known not to be. It never fails. */
-  queue(zip: ReceivedFile): Promise<void> {
+  async queue(zip: ReceivedFile): Promise<void> {
     const jobId = this.#addJob(zip);
-    return this.#unpacking.run(() => this.#process(zip, jobId));
+    const process = (reach: Reach) => this.#process(zip, jobId, reach);
+    await this.#release(await workWithinReach(this.core, this.#unpacking, zip, process));
   }
 
   /** For an archive that was unpacked when the application ended: it waits for its files that were not done then. */
@@ -71,18 +73,19 @@ export class Archives {
     return this.core.jobs.add('unzip', { fileKey, file, intake, folder, path });
   }
 
-  async #process(zip: ReceivedFile, jobId: string): Promise<void> {
+  async #process(zip: ReceivedFile, jobId: string, reach: Reach): Promise<OpenArchive> {
     this.core.jobs.start(jobId, 'list');
     const archive = await openArchive(this.core, zip, jobId);
     try {
       archive.already = await this.#isKnown(zip.contentCode);
       if (!archive.already) await this.#handOn(archive, await this.#unpack(archive));
     } catch (error) {
+      if (!this.#open.has(archive)) await reach.confirm();
       archive.code = error instanceof ArchiveStopped ? error.code : 'archive_failed';
       archive.reason = reasonOf(error);
       archive.pending = 1;
     }
-    await this.#release(archive);
+    return archive;
   }
 
   async #isKnown(contentCode: string | null): Promise<boolean> {
@@ -176,7 +179,8 @@ export class Archives {
   async #release(archive: OpenArchive): Promise<void> {
     archive.pending -= 1;
     if (archive.pending !== 0) return;
-    await this.#finishing.run(() => finishArchive(this.core, this.originals, archive, this.next.sendSummary));
+    const finish = () => finishArchive(this.core, this.originals, archive, this.next.sendSummary);
+    await workWithinReach(this.core, this.#finishing, archive.zip, finish);
     this.#open.delete(archive);
   }
 }

@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isFolderWithinReach, whenWithinReach } from '../../../node/askFolder.ts';
 import { fileExists, renameWhenFree } from '../../../node/files.ts';
 import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import { runtime } from '../../../node/runtime.ts';
@@ -68,7 +69,9 @@ export class MemberFiles {
   }
 
   async remove(): Promise<void> {
+    const { folder } = this.unpacking;
     await removeAll(this.paths);
+    if (!(await isFolderWithinReach(folder))) void whenWithinReach(folder).then(() => removeAll(this.paths));
     await rm(notePath(), { force: true });
   }
 }

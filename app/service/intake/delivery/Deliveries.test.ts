@@ -8,6 +8,7 @@ import { intakeStage } from '../intakeStage.ts';
 import { openRetention } from '../originals/IntakeRetention.ts';
 import { Originals } from '../originals/Originals.ts';
 import { intakeRecordPath, saveIntakeInspectRecord } from '../records/inspectRecord.ts';
+import { Reach } from '../workWithinReach.ts';
 import { Deliveries, type FinishedFile } from './Deliveries.ts';
 
 let stage: ReturnType<typeof intakeStage>;
@@ -36,6 +37,7 @@ async function finished(name: string, facts: Partial<FinishedFile> = {}): Promis
     content: { hash: 'abc', size: 3 },
     ref: { ...about, fileKey, origName: name },
     policy: await new Originals(stage.core, openRetention(stage.core)).policy(stage.base),
+    reach: new Reach(stage.base),
     ...facts,
   };
 }

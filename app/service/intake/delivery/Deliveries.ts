@@ -6,6 +6,7 @@ import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import type { FileToInspect } from '../inspection/FileToInspect.ts';
 import { refResultKey } from '../records/keys.ts';
 import type { PrintCopyNews } from '../report/printCopyItem.ts';
 import type { InspectionOrder } from '../steps.ts';
@@ -30,7 +31,10 @@ function orderFolder({ targetDir, ref }: InspectionOrder): string {
 }
 
 /** A file that is ready, as far as its delivery goes. */
-export interface FinishedFile extends InspectionOrder, Pick<FileToImpose, 'damaged' | 'content'> {
+export interface FinishedFile
+  extends InspectionOrder,
+    Pick<FileToInspect, 'reach'>,
+    Pick<FileToImpose, 'damaged' | 'content'> {
   /** A PDF of the same name is printed in its place. */
   aiSibling: object | null;
 }
@@ -111,13 +115,13 @@ export class Deliveries {
     about: { jobId: string; recordPath?: string },
     pages: number,
   ): Promise<() => Promise<PrintCopyNews | null>> {
-    const { ref, damaged, aiSibling, policy, isDelivered: wasAnnounced = false } = file;
+    const { ref, damaged, aiSibling, policy, reach, isDelivered: wasAnnounced = false } = file;
     const skip = (status: Parameters<PrintCopies['skip']>[1]) => async () =>
       this.#printCopies.skip(about.jobId, status);
     if (damaged) return skip('skipped_danger');
     if (aiSibling) return skip('skipped_ai_pdf_sibling');
     if (!src) return skip('skipped_ai');
     const copied = { ...about, resultKey: refResultKey(ref), fileName: ref.file };
-    return this.#printCopies.announce({ src, srcBase: policy.baseDir }, copied, { pages, wasAnnounced });
+    return this.#printCopies.announce({ src, srcBase: policy.baseDir }, copied, { pages, wasAnnounced, reach });
   }
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { basename, join } from 'node:path';
 import { runtime } from '../../../node/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import type { FileToInspect } from '../inspection/FileToInspect.ts';
 import type { PrintCopyNews, PrintCopyState } from '../report/printCopyItem.ts';
 import { FittedCopies, type Fitting } from './FittedCopies.ts';
 import { normJobSummary } from './normSummary.ts';
@@ -50,12 +51,13 @@ export class PrintCopies {
   async announce(
     { src, srcBase }: Pick<CopyOrder, 'src' | 'srcBase'>,
     file: CopiedFile,
-    { pages, wasAnnounced }: { pages: number; wasAnnounced: boolean },
+    { pages, wasAnnounced, reach }: { pages: number; wasAnnounced: boolean } & Pick<FileToInspect, 'reach'>,
   ): Promise<() => Promise<PrintCopyNews | null>> {
     const { jobs } = this.core;
     const { printNormalize } = await this.core.settings();
     jobs.start(file.jobId, printNormalize ? 'normalize' : 'copy');
     const fitting = printNormalize ? await this.#fitted.make(src, pages) : null;
+    if (fitting?.norm.status === 'failed') await reach.confirm();
     const shown = fitting && { norm: normJobSummary(fitting.norm) };
     const meta = { ...file, ...shown, run: RUN };
     const order = { src: fitting?.work ?? src, srcBase, name: basename(src), key: src, meta };

@@ -186,3 +186,17 @@ test('a sheet for which the disk has no room is made when there is some again', 
   await sheets.goOn();
   expect(runs()).toEqual(['Kim: a.pdf', 'Lee: a.pdf', 'Kim: a.pdf']);
 });
+
+test('a sheet whose share is away is made when that is back', async () => {
+  stage.put({ 'Kim/a.pdf': '' });
+  engineAnswers(draw);
+  await ask('Kim');
+  renameSync(stage.base, `${stage.base} away`);
+  await allMade();
+  await sheets.goOn();
+  expect(runs()).toEqual([]);
+
+  renameSync(`${stage.base} away`, stage.base);
+  await sheets.goOn();
+  await vi.waitFor(() => expect(runs()).toEqual(['Kim: a.pdf']));
+});

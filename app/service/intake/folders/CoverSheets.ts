@@ -50,7 +50,7 @@ export class CoverSheets {
     if (doubira) await this.#list.add(order);
   }
 
-  /** Makes the sheets that an earlier run has left, and those for which the disk had no room, as soon as it can. */
+  /** Makes the sheets that an earlier run has left, and those whose share was away or had no room, as soon as it can. */
   async goOn(): Promise<void> {
     for (const order of await this.#list.all()) {
       const { folder, baseDir } = order;
@@ -85,7 +85,7 @@ export class CoverSheets {
     }
     const jobId = queued ?? this.#addJob(order);
     const hadRoom = await this.#tryToMake(order, jobId);
-    if (hadRoom) await this.#forget(folder);
+    if (hadRoom && (await isFolderWithinReach(order.baseDir))) await this.#forget(folder);
   }
 
   /** A folder that has got another file since gets its sheet for that one. */

@@ -1,12 +1,13 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import * as mupdf from 'mupdf';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
+import { runtime } from '../../../node/runtime.ts';
 import type { IntakeRef } from '../../../shared/intake/intakeJobs.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
@@ -19,6 +20,8 @@ import { Originals } from '../originals/Originals.ts';
 import { OutlineCopies } from '../outlines/OutlineCopies.ts';
 import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
 import type { ArchiveMember, InspectionOrder } from '../steps.ts';
+import { UnfinishedFiles } from '../UnfinishedFiles.ts';
+import { Reach } from '../workWithinReach.ts';
 import { Inspection } from './Inspection.ts';
 
 vi.setConfig({ testTimeout: 120_000 }); // Each file starts the engine once or more.
@@ -256,6 +259,75 @@ test('a file that is taken out of the folder before its turn is no damaged one',
     { file: 'gone.pdf', state: 'failed', summary: { reason: '파일 없음' } },
   ]);
 });
+
+test.each(['intake_inspect', 'intake_structfix', 'print_normalize'])(
+  'a share that is away during %s harms no file',
+  async (command) => {
+    const print = mkdtempSync(join(runtime().userDataDir, 'print-'));
+    await stage.set({ printCopyPath: print, printNormalize: true });
+    const pdf = new SmallPdf().page({ size: [600, 845] });
+    const interrupted = isAwayDuring(command);
+    receive('first.pdf', restricted(pdf.bytes()));
+    receive('second.pdf', pdf.page().bytes());
+    await interrupted;
+    await processed();
+    const files = ['first_1p.pdf', 'first_1p_보정.pdf', 'second_2p.pdf'];
+    expect(content()).toEqual([INSPECT_REPORT_NAME, ...files]);
+    expect(readdirSync(print).sort()).toEqual(files.slice(1));
+    expect(report()).toContain('  - 구조 보정: 편집·인쇄 제한 해제');
+    const jobs = stage.core.jobs.jobsWhere(({ kind }) => kind !== 'download');
+    expect(jobs.map(({ kind, state }) => `${kind} ${state}`).sort()).toEqual([
+      ...['inspect done', 'inspect done', 'printcopy done', 'printcopy done', 'structfix done'],
+    ]);
+    expect(jobs.filter(({ kind }) => kind === 'printcopy')).toMatchObject(
+      Array(2).fill({ summary: { norm: { status: 'applied' } } }),
+    );
+  },
+);
+
+test('files wait for their share apart from all others, and the wait counts as no try', async () => {
+  const { core, base } = stage;
+  const order = received('waiting.pdf', new SmallPdf().page().bytes());
+  await core.unfinished.begin({ ...order, filePath: order.pdfPath, id: null, order: {}, clientLabel: '' });
+  renameSync(base, `${base} away`);
+  inspection.queue(order);
+  customer = mkdtempSync(join(runtime().userDataDir, 'disk-'));
+  const other = received('other.pdf', new SmallPdf().page().bytes());
+  inspection.queue({ ...other, policy: { ...other.policy, baseDir: customer } });
+  await vi.waitFor(() => expect(core.jobs.busy).toBe(false), 30_000);
+  expect(content()).toEqual(['other_1p.pdf']);
+  expect(core.jobs.jobsWhere(({ kind }) => kind === 'inspect')).toMatchObject([
+    { file: 'waiting.pdf', state: 'queued' },
+    { file: 'other_1p.pdf', state: 'done' },
+  ]);
+  const [left] = [...(await new UnfinishedFiles('next run', console).left(async () => undefined)).values()];
+  expect(left).toMatchObject({ ref: { file: 'waiting.pdf' }, tries: 0 });
+  renameSync(`${base} away`, base);
+  await processed();
+  expect(readdirSync(order.targetDir)).toEqual(['waiting_1p.pdf']);
+});
+
+/** Resolves when the share is back; the engine's first run of that command ends only then. */
+function isAwayDuring(command: string): Promise<void> {
+  const real = vi.mocked(spawnPython).getMockImplementation()!;
+  const looks = vi.spyOn(Reach.prototype, 'wasLost');
+  onTestFinished(() => looks.mockRestore());
+  const isNoticed = () => vi.waitFor(async () => expect(await looks.mock.results.at(-1)?.value).toBe(true));
+  return new Promise((resolve) => {
+    vi.mocked(spawnPython).mockImplementation((options) => {
+      if (options.payload.type !== command) return real(options);
+      vi.mocked(spawnPython).mockImplementation(real);
+      renameSync(stage.base, `${stage.base} away`);
+      const run = real(options);
+      const end = Promise.allSettled([run.promise, isNoticed()]).then(() => {
+        renameSync(`${stage.base} away`, stage.base);
+        resolve();
+        return run.promise;
+      });
+      return { ...run, promise: end };
+    });
+  });
+}
 
 /** Lets the engine come to grief over files of these names. */
 function failOver(names: Readonly<Record<string, { command: string; signal: 'SIGSTOP' | 'SIGKILL' }>>): void {

@@ -7,9 +7,9 @@ import type { IntakeFileRef } from '../../../shared/intake/receivedFile.ts';
 import { SerialQueue } from '../../../shared/serial.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import type { InspectionOrder } from '../steps.ts';
-import type { FileToInspect } from './FileToInspect.ts';
+import { type Reach, workWithinReach } from '../workWithinReach.ts';
 import { IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
-import { type InspectionSteps, inspectFile } from './inspectFile.ts';
+import { type BegunFile, type InspectionSteps, inspectFile } from './inspectFile.ts';
 import { tidyUpFixes } from './makeFixedCopy.ts';
 import { type AskOfSubmission, SiblingSearch } from './SiblingSearch.ts';
 
@@ -52,13 +52,13 @@ export class Inspection {
   async #enter(order: InspectionOrder, jobId: string): Promise<void> {
     // What is to be done with it goes by files that may still be on their way. No other file waits for them.
     const aiSibling = isAiName(order.pdfPath) ? await this.#siblings.find(order) : null;
-    await this.#files.run(() => this.#inspect({ ...order, jobId, aiSibling }));
-  }
-
-  async #inspect(file: FileToInspect): Promise<void> {
-    const { ref, archive, tries = 0 } = file;
-    await this.core.unfinished.change(ref, { tries: tries + 1 });
-    const { recordPath, outlined } = await inspectFile(this.core, this.#steps, file).catch((error) => {
+    const { ref, archive, tries = 0 } = order;
+    const begun: BegunFile = {};
+    const inspect = async (reach: Reach) => {
+      await this.core.unfinished.change(ref, { tries: tries + 1 });
+      return inspectFile(this.core, this.#steps, { ...order, jobId, aiSibling, reach }, begun);
+    };
+    const { recordPath, outlined } = await workWithinReach(this.core, this.#files, order, inspect).catch((error) => {
       const reason = messageOf(error);
       this.core.logger.warn('[R2Service] PDF 검사 처리 실패(다운로드는 정상):', { file: ref.file, reason });
       const ofFile = this.core.jobs.jobsWhere(({ fileKey }) => fileKey === ref.fileKey);

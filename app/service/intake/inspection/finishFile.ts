@@ -1,3 +1,4 @@
+import { isFolderWithinReach, whenWithinReach } from '../../../node/askFolder.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import type { FixStage } from '../../../shared/intake/fixStages.ts';
@@ -48,6 +49,7 @@ export async function finishFile(
   const { info } = file.result.ok ? file.result : {};
   const pages = info?.pages ?? info?.pdfium_pages ?? 0;
   const deliver = await steps.deliveries.announce(file, { finalPath, copyJobId, recordPath: path, pages });
+  file.isDelivered = true;
   const placement = await putAway(steps, file, { damaged: file.damaged, final });
   const printCopy = await deliver();
   const recordPath = await saveRecord(core, file, fixes, { placement, printCopy, at, path });
@@ -58,10 +60,13 @@ export async function finishFile(
   const placed = placement.pendingDiscard
     ? await steps.originals.finishDiscard({ ...held, fileName: ref.file, ref, jobId })
     : placement;
-  const reportPath = await report(core, file, { ...fixes, printCopy }, placed);
-  core.jobs.update(jobId, { summary: { reportPath } });
+  const tellFolder = async () => {
+    const reportPath = await report(core, file, { ...fixes, printCopy }, placed);
+    core.jobs.update(jobId, { summary: { reportPath } });
+  };
+  await tellFolder();
   const inspection = recordPath === null ? null : { recordPath, inspectedAt: at.toISOString() };
-  const outlined = outline(steps, file, fixes, { pages, inspection });
+  const outlined = againIfAway(file, tellFolder).then(() => outline(steps, file, fixes, { pages, inspection }));
   core.logger.log('[R2Service] PDF 검사:', {
     file: ref.file,
     level: inspectLevel(file.result),
@@ -75,6 +80,13 @@ export async function finishFile(
   return { recordPath, outlined };
 }
 
+/** Does once more what can't have succeeded if the file's folder is away now. No other file waits for that. */
+async function againIfAway({ policy: { baseDir } }: ExaminedFile, step: () => Promise<void>): Promise<void> {
+  if (await isFolderWithinReach(baseDir)) return;
+  await whenWithinReach(baseDir);
+  await step();
+}
+
 /** Nobody waits for that copy: it may be made hours later. */
 async function outline(
   { outlines }: LastSteps,
@@ -86,13 +98,13 @@ async function outline(
   if (src) await outlines.queue(file, { src, substitute: outlineSubstitute(fontfix, final), ...about });
 }
 
-export function putAway(
+export async function putAway(
   { originals }: LastSteps,
-  { pdfPath, targetDir, policy, ref, archive, jobId }: FileToInspect,
+  { pdfPath, targetDir, policy, ref, archive, jobId, reach }: FileToInspect,
   { damaged, final }: Partial<Pick<Fixes, 'final'> & Pick<ExaminedFile, 'damaged'>> = {},
 ): Promise<PlacementOutcome> {
   const isAi = isAiName(pdfPath);
-  return originals.placeAndApply({
+  const placement = await originals.placeAndApply({
     policy,
     filePath: pdfPath,
     targetDir,
@@ -105,6 +117,8 @@ export function putAway(
     finalExisted: final?.exists === true && !isAi,
     finalName: final?.name ?? null,
   });
+  if (!placement.ok) await reach.confirm();
+  return placement;
 }
 
 /** Null: the record goes by the web service's id of the file. */

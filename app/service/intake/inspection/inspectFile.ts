@@ -10,7 +10,7 @@ import type { IntakeCore } from '../IntakeCore.ts';
 import { addOwnFindings } from './addOwnFindings.ts';
 import type { ExaminedFile, FileToInspect } from './FileToInspect.ts';
 import { type FinishedInspection, finishFile, type LastSteps, putAway } from './finishFile.ts';
-import { fixPlan } from './fixPlan.ts';
+import { type FixPlan, fixPlan } from './fixPlan.ts';
 import type { IntakeSameFileIndex } from './IntakeSameFileIndex.ts';
 import { inspectPdf } from './inspectPdf.ts';
 import { fontfixJobSummary, inspectJobSummary, spotJobSummary, structfixJobSummary } from './jobSummaries.ts';
@@ -21,6 +21,19 @@ export interface InspectionSteps extends LastSteps {
   sameFiles: IntakeSameFileIndex;
 }
 
+/** What has been done to a file. Its share may go away in the middle: then it goes on from there. */
+export interface BegunFile {
+  examined?: ExaminedFile | null;
+  copyJobId?: string | null;
+  planned?: PlannedFixes;
+  fixes?: Fixes;
+}
+
+interface PlannedFixes {
+  plan: FixPlan;
+  jobs: ReadonlyMap<FixStage, string>;
+}
+
 /**
  * Takes a received file from its inspection to its fixed copy, its record and its lines in the report, or only puts it
  * away.
@@ -29,23 +42,26 @@ export async function inspectFile(
   core: IntakeCore,
   steps: InspectionSteps,
   file: FileToInspect,
+  begun: BegunFile,
 ): Promise<FinishedInspection> {
   const settings = await core.settings();
-  if (!settings.inspect) core.jobs.drop(file.jobId);
-  const examined = settings.inspect && (await examine(core, steps, file, settings));
+  if (!settings.inspect && !begun.examined) core.jobs.drop(file.jobId);
+  const examined = (begun.examined ??= settings.inspect ? await examine(core, steps, file, settings) : null);
   if (!examined) {
     let outlined = Promise.resolve();
     await putAway(steps, file);
     if (!settings.inspect && !isAiName(file.pdfPath)) {
-      const copyJobId = steps.deliveries.announceCopy(file, settings);
+      const copyJobId = (begun.copyJobId ??= steps.deliveries.announceCopy(file, settings));
       const deliver = await steps.deliveries.announce({ ...file, damaged: false, content: null }, { copyJobId });
       await deliver();
       outlined = steps.outlines.queue(file, { src: file.pdfPath, pages: 0, substitute: false, inspection: null });
     }
     return { recordPath: null, outlined };
   }
-  const copyJobId = steps.deliveries.announceCopy(examined, settings);
-  return finishFile(core, steps, examined, await mend(core, examined, settings), copyJobId);
+  const copyJobId = (begun.copyJobId ??= steps.deliveries.announceCopy(examined, settings));
+  begun.planned ??= planFixes(core, examined, settings);
+  begun.fixes ??= await mend(core, examined, begun.planned);
+  return finishFile(core, steps, examined, begun.fixes, copyJobId);
 }
 
 /** Null: this engine can't inspect files. */
@@ -68,6 +84,8 @@ async function examine(
     jobs.finish(jobId, 'failed', { code: 'unsupported' });
     return null;
   }
+  // Whatever is wrong may be for want of its folder.
+  if (!content || inspectLevel(result) !== 'ok') await file.reach.confirm();
   const isOpen = !result.ok || !findingByCode(result.findings)('open_failed');
   // Somebody has taken it out of the folder: that says nothing of the file, and nobody has to ask for it again.
   if (!isOpen && !(await fileExists(pdfPath))) throw new Error('파일 없음');
@@ -88,12 +106,15 @@ async function examine(
 
 /** Answers where the file is now. Its jobs learn its new name, and so does whoever holds its `ref`. */
 async function nameByPages(core: IntakeCore, file: FileToInspect, result: InspectResult): Promise<string> {
-  const { pdfPath, ref, jobId } = file;
+  const { pdfPath, ref, jobId, reach } = file;
   const { pages = 0, pdfium_pages } = result.ok ? result.info : {};
   // Two readers that don't agree would give the shop a wrong number.
   if (pages === 0 || pages !== pdfium_pages) return pdfPath;
   const path = await renameWithPages(core, pdfPath, pages, (renamedTo) => core.unfinished.change(ref, { renamedTo }));
-  if (path === pdfPath) return path;
+  if (path === pdfPath) {
+    await reach.confirm(); // Else it gets its name when its folder is back.
+    return path;
+  }
   const to = basename(path);
   core.logger.log('[R2Service] 페이지 수 접미사:', { from: ref.file, to });
   ref.file = to;
@@ -101,18 +122,23 @@ async function nameByPages(core: IntakeCore, file: FileToInspect, result: Inspec
   return path;
 }
 
-async function mend(core: IntakeCore, file: ExaminedFile, settings: CustomerIntakeSettings): Promise<Fixes> {
-  const { jobId, ref, pdfPath, result, damaged, aiSibling } = file;
+function planFixes(core: IntakeCore, file: ExaminedFile, settings: CustomerIntakeSettings): PlannedFixes {
+  const { jobId, ref, pdfPath, result, aiSibling } = file;
   const { jobs } = core;
   const plan = fixPlan(result, settings, { ai: isAiName(pdfPath), pdfSibling: aiSibling !== null });
   // Before the inspection ends, or the batch could end in between.
   const stageJobs = new Map(plan.stages.map((stage) => [stage, core.addFileJob(stage, ref, pdfPath)]));
   const summary = { ...inspectJobSummary(result), ...(aiSibling && { aiPdfSibling: true }) };
   jobs.finish(jobId, result.ok ? 'done' : 'failed', summary);
+  return { plan, jobs: stageJobs };
+}
 
-  const fixes = await makeFixedCopy(core, { path: pdfPath, plan, damaged, jobs: stageJobs });
+async function mend(core: IntakeCore, file: ExaminedFile, planned: PlannedFixes): Promise<Fixes> {
+  const { jobId, pdfPath: path, damaged, reach } = file;
+  const { jobs } = core;
+  const fixes = await makeFixedCopy(core, { path, damaged, reach, ...planned });
   const outcomes = outcomesOf(fixes);
-  for (const [stage, id] of stageJobs) {
+  for (const [stage, id] of planned.jobs) {
     const outcome = outcomes[stage];
     if (outcome) jobs.finish(id, outcome.state, outcome.summary);
   }

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FixStage } from '../../../shared/intake/fixStages.ts';
 import { config } from '../../../shared/mediator/Config.ts';
 import { intakeStage } from '../intakeStage.ts';
+import { Reach } from '../workWithinReach.ts';
 import type { FixPlan } from './fixPlan.ts';
 import { makeFixedCopy } from './makeFixedCopy.ts';
 
@@ -41,7 +42,8 @@ const PLAN: FixPlan = {
 
 async function fix(plan: Partial<FixPlan> = {}, damaged = false) {
   const path = join(stage.base, 'a.pdf');
-  const fixes = await makeFixedCopy(stage.core, { path, plan: { ...PLAN, ...plan }, damaged, jobs: new Map() });
+  const file = { path, plan: { ...PLAN, ...plan }, damaged, jobs: new Map(), reach: new Reach(stage.base) };
+  const fixes = await makeFixedCopy(stage.core, file);
   const files = readdirSync(stage.base).map((name) => [name, readFileSync(join(stage.base, name), 'utf8')]);
   return { ...fixes, files: Object.fromEntries(files) };
 }

@@ -14,6 +14,7 @@ import type {
 } from '../../../shared/intake/fixStages.ts';
 import { finalFixName } from '../../../shared/intake/madeNames.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
+import type { Reach } from '../workWithinReach.ts';
 import type { FixPlan } from './fixPlan.ts';
 import { runFixStage } from './runFixStage.ts';
 
@@ -32,6 +33,7 @@ interface FileToFix {
   damaged: boolean;
   /** The jobs of the planned stages. */
   jobs: ReadonlyMap<FixStage, string>;
+  reach: Pick<Reach, 'confirm'>;
 }
 
 /** What a stage writes has the name of the fixed copy and this behind it. */
@@ -46,7 +48,7 @@ const IS_WORK = /^\.[sfc]\.part(\..+\.tmp)?$/;
 
 /**
  * Mends a received file, stage by stage, each from what the one before has made. The result lies beside the file, which
- * stays as it is. It never fails: a stage that does leaves its part of the work undone.
+ * stays as it is. A stage that fails leaves its part of the work undone. All of it fails only for want of the folder.
  */
 export async function makeFixedCopy(core: IntakeCore, file: FileToFix): Promise<Fixes> {
   const { path, plan, damaged } = file;
@@ -60,9 +62,7 @@ export async function makeFixedCopy(core: IntakeCore, file: FileToFix): Promise<
   const unlessItFails = (task: Promise<void>) =>
     task.catch((error) => core.logger.warn('[R2Service] 보정 중간 파일 정리 실패:', messageOf(error)));
   await unlessItFails(beginWork(finalPath));
-  const fixes = await runStages(core, file, finalPath);
-  await unlessItFails(endWork(finalPath));
-  return fixes;
+  return runStages(core, file, finalPath).finally(() => unlessItFails(endWork(finalPath)));
 }
 
 /** Removes what an application that was killed has left of a file's stages. */
@@ -71,7 +71,7 @@ export async function tidyUpFixes(): Promise<void> {
   if (note) await endWork(note.finalPath);
 }
 
-async function runStages(core: IntakeCore, { path, plan, jobs }: FileToFix, finalPath: string): Promise<Fixes> {
+async function runStages(core: IntakeCore, { path, plan, jobs, reach }: FileToFix, finalPath: string): Promise<Fixes> {
   const results = new Map<FixStage, StageResult>();
   const applied: FixStage[] = [];
   let input = path;
@@ -87,6 +87,8 @@ async function runStages(core: IntakeCore, { path, plan, jobs }: FileToFix, fina
     if ((result.status === 'created' || result.status === 'partial') && (await fileExists(output))) {
       input = output;
       applied.push(stage);
+    } else {
+      await reach.confirm();
     }
   }
   if (applied.join() === 'structfix' && !plan.structSubstantive) {
@@ -98,7 +100,9 @@ async function runStages(core: IntakeCore, { path, plan, jobs }: FileToFix, fina
     });
     return fixesOf(results, null);
   }
-  return fixesOf(results, applied.length ? await promote(core, input, finalPath, applied) : null);
+  const final = applied.length ? await promote(core, input, finalPath, applied) : null;
+  if (!final) await reach.confirm();
+  return fixesOf(results, final);
 }
 
 /** The last stage's copy becomes the fixed one, unless somebody has put one there meanwhile. */

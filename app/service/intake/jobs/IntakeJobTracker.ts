@@ -19,6 +19,9 @@ const BATCH_GRACE_MS = 1500;
 const COALESCE_FROM_JOBS = 200;
 const COALESCE_MAX_MS = 1000;
 
+/** The phase of jobs that wait for their folder. */
+const SUSPENDED = 'suspended';
+
 export type JobEvent = 'add' | 'start' | 'update' | 'finish' | 'drop';
 
 /** What may be said of a job when it is added, and corrected later. */
@@ -125,6 +128,14 @@ export class IntakeJobTracker {
     return true;
   }
 
+  /** The file's folder is out of reach: what was being done to it waits, and begins anew. */
+  suspend(fileKey: string): void {
+    for (const job of this.#jobs.values()) {
+      if (job.fileKey !== fileKey || !isUnderWay(job.state)) continue;
+      this.#change('update', { ...job, state: 'queued', startedAt: null, phase: SUSPENDED, progress: null });
+    }
+  }
+
   /** For a job that turned out to have nothing to do. */
   drop(id: string): void {
     const job = this.#jobs.get(id);
@@ -135,9 +146,10 @@ export class IntakeJobTracker {
     this.#endBatchSoon();
   }
 
-  /** Whether any job is queued or running. */
+  /** Whether any job is running, or queued and not suspended. */
   get busy(): boolean {
-    return this.#underWay > 0;
+    if (this.#underWay === 0) return false;
+    return [...this.#jobs.values()].some(({ state, phase }) => isUnderWay(state) && phase !== SUSPENDED);
   }
 
   fileKeyOf(id: string): string | null {

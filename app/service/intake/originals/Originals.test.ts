@@ -91,6 +91,16 @@ test('a file that is only received is copied, and the report names it when that 
   });
 });
 
+test('a file whose share is away is copied when that is back', async () => {
+  const file = received('a.txt');
+  renameSync(stage.base, `${stage.base} away`);
+  const copied = originals.placeOther({ ...file, policy: policy('separate') });
+  await vi.waitFor(() => expect(stage.log.join()).toContain('저장 폴더'));
+  renameSync(`${stage.base} away`, stage.base);
+  await copied;
+  expect(content()).toEqual(['a.txt', '원본', '원본/a.txt']);
+});
+
 test('nothing is touched when everything is to stay', async () => {
   const kept = await place('a.pdf', { policy: policy('keep'), damaged: true });
   expect(kept).toMatchObject({ mode: 'keep', action: 'stay', ok: true });

@@ -11,6 +11,7 @@ import type { IntakeCore } from '../IntakeCore.ts';
 import { changeFolderLines, updateIntakeInspectReport } from '../records/folderLines.ts';
 import { asItem, blockHeading } from '../report/fileBlock.ts';
 import type { ReceivedFile } from '../steps.ts';
+import { workWithinReach } from '../workWithinReach.ts';
 import { discardOriginal, type HeldFile } from './discardOriginal.ts';
 import { copyIntoOriginals, moveIntoCustomerSubdir } from './putAside.ts';
 import type { TemporaryHolding } from './TemporaryHolding.ts';
@@ -72,9 +73,11 @@ export class Originals {
     policy,
   }: Pick<ReceivedFile, 'filePath' | 'targetDir' | 'ref' | 'policy'>): Promise<void> {
     if (policy.mode === 'keep') return;
-    await this.#others.run(async () => {
+    await workWithinReach(this.core, this.#others, { ref, policy }, async (reach) => {
       const outcome = await this.placeAndApply({ filePath, targetDir, ref, policy, type: 'other' });
-      if (!outcome.ok) await this.#reportFailure(targetDir, ref.file, outcome);
+      if (outcome.ok) return;
+      await reach.confirm();
+      await this.#reportFailure(targetDir, ref.file, outcome);
     });
   }
 

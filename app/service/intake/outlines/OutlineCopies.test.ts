@@ -6,6 +6,7 @@ import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
 import { runtime } from '../../../node/runtime.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { OutlineStatus } from '../../../shared/intake/outlineCopies.ts';
+import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
 import { serviceRegistry } from '../../base/ServiceRegistry.ts';
 import { intakeStage } from '../intakeStage.ts';
 import { readFolderLines, updateIntakeInspectReport } from '../records/folderLines.ts';
@@ -45,7 +46,8 @@ async function inspected(file: string) {
     ...{ ...about, isOrder: true, productLabel: '', result: { ok: true }, at, recordPath },
   });
   await updateIntakeInspectReport(stage.core, folder, file, { level: 'caution', lines: [file], detail: [] });
-  const order = { ref: { file, folder, intake, contentCode: file, origName: file, fileKey }, targetDir: folder };
+  const ref = { file, folder, intake, contentCode: file, origName: file, fileKey };
+  const order = { ref, targetDir: folder, policy: { baseDir: stage.base } as OriginalsPolicy };
   const inspection = { recordPath, inspectedAt: at.toISOString() };
   const toOutline = { src: join(folder, file), pages: 1, substitute: false, inspection };
   return { order: order, toOutline, recordPath };

@@ -91,7 +91,7 @@ export class OutlineCopies {
 
   /** For a file with which everything else has been done. Nobody waits for it, and it never fails. */
   async queue(
-    { ref, targetDir }: Pick<InspectionOrder, 'ref' | 'targetDir'>,
+    { ref, targetDir, policy }: Pick<InspectionOrder, 'ref' | 'targetDir' | 'policy'>,
     { src, pages, substitute, inspection }: FileToOutline,
   ): Promise<void> {
     const { core } = this;
@@ -112,7 +112,8 @@ export class OutlineCopies {
       const base = settings && (isDirectIntake(ref.intake) ? directBase(settings) : settings.savePath);
       const isGathered = base !== null && outlineDestOf(settings) !== '';
       const place = isGathered ? { relDir: outlineRelDir(base, targetDir) } : { destDir: targetDir };
-      const status = await this.#queue.enqueue({ src, name: outlineName(basename(src)), ...place, meta: file });
+      const order = { src, srcBase: policy.baseDir, name: outlineName(basename(src)), ...place, meta: file };
+      const status = await this.#queue.enqueue(order);
       core.logger.log('[R2Service] 아웃라인 사본 대기열:', { status });
     } catch (error) {
       core.logger.warn('[R2Service] 아웃라인 사본 대기열에 넣지 못함:', messageOf(error));

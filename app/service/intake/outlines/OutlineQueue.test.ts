@@ -59,7 +59,8 @@ async function enqueue(fileName: string, { relDir = '', content = fileName } = {
   writeFileSync(src, content);
   const meta = { resultKey: 'S1', fileName, folder: at('Kim'), substitute: false, deadlineS: 1200, maxPages: 1000 };
   const name = fileName.replace('.pdf', '_아웃라인.pdf');
-  const status = await queue.enqueue({ src, name, ...(relDir ? { relDir } : { destDir: at('Kim') }), meta });
+  const place = relDir ? { relDir } : { destDir: at('Kim') };
+  const status = await queue.enqueue({ src, srcBase: base, name, ...place, meta });
   rmSync(src);
   return status;
 }
@@ -237,9 +238,18 @@ test('a new file takes the place of an older one of its name', async () => {
   expect(readFileSync(at('Kim', 'a_아웃라인.pdf'), 'utf8')).toBe('new');
 });
 
-test('a file that can’t be copied is refused', async () => {
+test('a file that can’t be copied is refused, unless its share is away', async () => {
   const meta = { resultKey: 'S1', fileName: 'a.pdf', folder: at('Kim'), substitute: false, deadlineS: 1, maxPages: 1 };
-  expect(await queue.enqueue({ src: at('none.pdf'), name: 'a', meta })).toBe('failed');
+  const order = { src: at('share/a.pdf'), srcBase: at('share'), name: 'a', destDir: at('Kim'), meta };
+  mkdirSync(order.srcBase);
+  expect(await queue.enqueue(order)).toBe('failed');
   expect(last()).toMatchObject({ type: 'skipped', code: 'source_missing', error: 'source_missing' });
   expect(queue.items).toEqual([]);
+
+  writeFileSync(order.src, '');
+  renameSync(order.srcBase, at('away'));
+  const waiting = queue.enqueue(order);
+  await wait(100);
+  renameSync(at('away'), order.srcBase);
+  expect(await waiting).toBe('queued');
 });

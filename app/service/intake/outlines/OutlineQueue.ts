@@ -1,5 +1,6 @@
 import { copyFile, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { onceWithinReach } from '../../../node/askFolder.ts';
 import { copyErrorCode } from '../../../node/copyDestination.ts';
 import { fileExists, replaceFile } from '../../../node/files.ts';
 import { readRecord } from '../../../node/recordFile.ts';
@@ -42,8 +43,8 @@ interface Wanted {
   meta: OutlinedFile;
 }
 
-/** `src` may be moved or deleted as soon as it waits. */
-export type OutlineOrder = Wanted & { src: string };
+/** `src` may be moved or deleted as soon as it waits. It lies below `srcBase`, which may be on a share. */
+export type OutlineOrder = Wanted & { src: string; srcBase: string };
 
 export interface OutlineItem extends Wanted {
   id: string;
@@ -136,7 +137,7 @@ export class OutlineQueue {
     return this.#items;
   }
 
-  async enqueue({ src, ...wanted }: OutlineOrder): Promise<'queued' | 'full' | 'failed'> {
+  async enqueue({ src, srcBase, ...wanted }: OutlineOrder): Promise<'queued' | 'full' | 'failed'> {
     const items = await this.#read();
     if (items.length >= MAX_PENDING) {
       await this.#tell(wanted.meta, { type: 'skipped', code: 'queue_full' });
@@ -147,7 +148,7 @@ export class OutlineQueue {
     const item: OutlineItem = { ...wanted, id, state: 'queued', enqueuedAt: now, attempts: 0 };
     try {
       await mkdir(this.#workFolder, { recursive: true });
-      await copyFile(src, this.#inputOf(item));
+      await onceWithinReach(srcBase, () => copyFile(src, this.#inputOf(item)));
     } catch (failure) {
       await this.#removeFiles(item);
       const error = (await fileExists(src)) ? copyErrorCode(failure) : 'source_missing';
