@@ -101,3 +101,17 @@ test('files are taken up again where they are, as soon as they are within reach'
     ...files.map((name) => [name, undefined]),
   ]);
 });
+
+test('a file on which the application ended each time is named to the user, and left alone', async () => {
+  const told: unknown[] = [];
+  stage.bus.addObserver('KeepUntilRead', null, ({ trouble }) => void told.push(trouble));
+  const [hopeless, other] = [await received('f.pdf'), await received('g.pdf')];
+  await stage.core.unfinished.change(hopeless.ref, { tries: 5 });
+  await stage.core.unfinished.change(other.ref, { tries: 4 });
+  const taken: string[] = [];
+  const receive = ({ ref: { file } }: ReceivedFile) => void taken.push(file);
+  const next = new IntakeCore({ serviceMediator: stage.bus, logger: console });
+  await new LeftFiles(next, { receive, reopen: async () => undefined, expectListed: () => undefined }).goOn();
+  expect(told).toEqual([{ kind: 'filesGivenUp', files: ['f.pdf'], about: [hopeless.filePath] }]);
+  expect(taken.filter((file) => /^[fg]/.test(file))).toEqual(['g.pdf']);
+});

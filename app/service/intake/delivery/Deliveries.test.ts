@@ -99,10 +99,12 @@ test('a book that can’t be sent to imposition for three days is named to the u
   const told: unknown[] = [];
   stage.bus.addObserver('KeepUntilRead', null, ({ trouble }) => void told.push(trouble));
   await stage.set({ imposeSend: true, imposePath: at('away') });
-  await deliver(await finished('a.pdf'));
+  for (const name of ['a.pdf', 'taken away.pdf']) await deliver(await finished(name));
+  rmSync(at('Kim/taken away.pdf'));
   const waiting = join(runtime().userDataDir, 'intake-impose-send/pending.json');
-  const { items } = JSON.parse(readFileSync(waiting, 'utf8'));
-  writeFileSync(waiting, JSON.stringify({ items: [{ ...items[0], firstAt: Date.now() - 3 * 86_400_000 }] }));
+  const { items } = JSON.parse(readFileSync(waiting, 'utf8')) as { items: object[] };
+  const firstAt = Date.now() - 3 * 86_400_000;
+  writeFileSync(waiting, JSON.stringify({ items: items.map((item) => ({ ...item, firstAt })) }));
 
   const afterRestart = new Deliveries(stage.core, () => undefined);
   afterRestart.start();
