@@ -193,6 +193,18 @@ it('lets nothing be changed while settings are saved, and opens them again with 
   await application.press('Escape');
 });
 
+it('lets the language be changed as soon as the saved one is shown', async () => {
+  rmSync(inSettings('language.json'));
+  const language = heldRecord('language');
+  await application.reload();
+  await language.write({ lang: 'en' });
+  await vi.waitFor(async () => expect(await run('sidebarLangSelect.disabled')).toBe(true), soon);
+  await language.write({ lang: 'ja' });
+  await vi.waitFor(async () => expect(await run('sidebarLangSelect.disabled')).toBe(false), soon);
+  expect(await run('sidebarLangSelect.value')).toBe('ja');
+  language.remove();
+});
+
 it('shows the links in the header, the account menu, and a login that cannot start', async () => {
   await run(`qk.notify('ILLUSTRATOR.STATUS_CHANGED', { connected: true })`);
   await shows('#illuStatus', 'Illustrator Connected');

@@ -114,6 +114,7 @@ it('watches a folder once it is there, and never touches what the user is typing
   ]);
   await click('[data-tab=jobs]');
   await soon(async () => expect(await jobs()).toEqual(['cover.pdf: Warning 1', 'three.pdf: Imposed']));
+  expect(await run('document.querySelector("#imposeAutoFolder")')).toBeNull(); // The next opening has its own.
 });
 
 it('exports a book once, after a look at its warnings', async () => {
