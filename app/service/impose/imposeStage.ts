@@ -68,10 +68,9 @@ export class ImposeStage {
     const { jobs } = this.service;
     const isOnItsWay = ({ status, auto }: ImposeJob) =>
       ['queued', 'running'].includes(status) || auto?.phase === 'auto' || (auto?.exportedBy && !auto.moved);
-    do {
-      await jobs.store(); // After all that is being written: a run ends with it.
-      await new Promise((resolve) => setTimeout(resolve, 5));
-    } while (jobs.list.some(isOnItsWay));
+    do await new Promise((resolve) => setTimeout(resolve, 5));
+    while (jobs.list.some(isOnItsWay));
+    await jobs.store(); // After all that is being written: a run ends with it.
     return jobs.list.map(({ status }) => status);
   }
 
