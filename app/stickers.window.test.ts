@@ -191,7 +191,7 @@ it('gives a sticker a rectangle as its die-cut, larger and smaller, but never to
   await click(row('disc.PNG'));
   await appears(`${card}.unfinished`);
   for (const [width, copies] of [
-    [90, 3],
+    [90, 4],
     [50, 15],
   ] as const) {
     await cut(width);
