@@ -1,6 +1,8 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { askFolder } from './askFolder.ts';
+import { askFolder, isTakenAway, isWithinReach } from './askFolder.ts';
+import { runtime } from './runtime.ts';
 
 const [share, disk] = process.platform === 'win32' ? ['\\\\server\\prints', 'D:\\'] : ['/share', '/disk'];
 
@@ -22,4 +24,19 @@ test('A share that does not answer gets one question, and keeps nobody waiting f
   answer('late');
   await vi.advanceTimersByTimeAsync(0);
   expect(await askFolder(share, async () => 'back')).toBe('back');
+});
+
+test('a file has not been taken away when its share comes back while one looks for it', async () => {
+  const base = mkdtempSync(join(runtime().userDataDir, 'share-'));
+  const file = join(base, 'Kim', 'a.pdf');
+  mkdirSync(file, { recursive: true });
+  renameSync(base, `${base} away`);
+  const isTaken = isTakenAway(file, base);
+  await askFolder(base, async () => {
+    await isWithinReach(file); // Answered after the same question of the other.
+    renameSync(`${base} away`, base);
+  });
+  expect(await isTaken).toBe(false);
+  rmSync(file, { recursive: true });
+  expect(await isTakenAway(file, base)).toBe(true);
 });

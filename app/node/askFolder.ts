@@ -42,6 +42,12 @@ export function isFolderWithinReach(path: string): Promise<boolean> {
   return askFolder(path, () => isFolder(path)).catch(() => false);
 }
 
+/** Whether somebody has taken a file away from below a folder that may lie on a share, and not the share has gone. */
+export async function isTakenAway(path: string, folder: string): Promise<boolean> {
+  // Asked twice: the share may be back only since the first answer.
+  return !(await isWithinReach(path)) && (await isFolderWithinReach(folder)) && !(await isWithinReach(path));
+}
+
 const returns = new Map<string, Promise<void>>();
 
 /** Those who wait for the same folder go on in their order. */

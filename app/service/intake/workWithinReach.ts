@@ -1,20 +1,24 @@
 import { isFolderWithinReach, whenWithinReach } from '../../node/askFolder.ts';
+import type { OriginalsPolicy } from '../../shared/intake/receivedFile.ts';
 import type { SerialQueue } from '../../shared/serial.ts';
 import { tellWhenLate } from '../base/tellWhenLate.ts';
 import type { IntakeCore } from './IntakeCore.ts';
 import type { ReceivedFile } from './steps.ts';
 
-const LOOK_EVERY_MS = 1000;
+const LOOK_EVERY_MS = 200;
+
+/** How often each save folder was found out of reach. Of all who ask one that hangs, only the first hears that it did. */
+const losses = new Map<string, number>();
 
 /** Whether the save folder, which may lie on a share, was there all the time while a file was worked on. */
 export class Reach {
-  #wasLost = false;
+  #lossesBefore = 0;
   #looks: NodeJS.Timeout | undefined;
 
   constructor(private readonly folder: string) {}
 
   begin(): void {
-    this.#wasLost = false;
+    this.#lossesBefore = this.#losses;
     this.#looks = setInterval(() => void this.wasLost(), LOOK_EVERY_MS).unref();
   }
 
@@ -23,13 +27,17 @@ export class Reach {
   }
 
   async wasLost(): Promise<boolean> {
-    if (!(await isFolderWithinReach(this.folder))) this.#wasLost = true;
-    return this.#wasLost;
+    if (!(await isFolderWithinReach(this.folder))) losses.set(this.folder, this.#losses + 1);
+    return this.#losses > this.#lossesBefore;
   }
 
   /** Fails when it was not: what has gone wrong by then says nothing of the file. */
   async confirm(): Promise<void> {
     if (await this.wasLost()) throw new Error('저장 폴더 연결 끊김');
+  }
+
+  get #losses(): number {
+    return losses.get(this.folder) ?? 0;
   }
 }
 
@@ -40,7 +48,11 @@ export class Reach {
 export async function workWithinReach<T>(
   core: IntakeCore,
   queue: SerialQueue,
-  { ref, policy: { baseDir }, tries = 0 }: Pick<ReceivedFile, 'ref' | 'policy' | 'tries'>,
+  {
+    ref,
+    policy: { baseDir },
+    tries = 0,
+  }: Pick<ReceivedFile, 'ref' | 'tries'> & { policy: Pick<OriginalsPolicy, 'baseDir'> },
   work: (reach: Reach) => Promise<T>,
 ): Promise<T> {
   const reach = new Reach(baseDir);

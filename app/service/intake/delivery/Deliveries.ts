@@ -1,6 +1,5 @@
 import { dirname } from 'node:path';
-import { isFolderWithinReach } from '../../../node/askFolder.ts';
-import { fileExists } from '../../../node/files.ts';
+import { isTakenAway } from '../../../node/askFolder.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
@@ -20,8 +19,7 @@ export async function fileToPrint(
   finalPath: string | null,
 ): Promise<string | null> {
   if (aiSibling) return null;
-  // While its share is away, nobody has taken the fixed copy.
-  if (finalPath && ((await fileExists(finalPath)) || !(await isFolderWithinReach(policy.baseDir)))) return finalPath;
+  if (finalPath && !(await isTakenAway(finalPath, policy.baseDir))) return finalPath;
   return isAiName(pdfPath) ? null : pdfPath;
 }
 

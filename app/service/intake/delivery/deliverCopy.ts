@@ -1,6 +1,6 @@
 import { copyFile, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { askFolder, isFolderWithinReach, isWithinReach } from '../../../node/askFolder.ts';
+import { askFolder, isTakenAway, isWithinReach } from '../../../node/askFolder.ts';
 import { findCopy, moveIfFree, reserveFile } from '../../../node/deliverFile.ts';
 import { fileExists } from '../../../node/files.ts';
 import { comparableName, numberedName } from '../folders/freeNames.ts';
@@ -41,8 +41,8 @@ export async function deliverCopy(
   { src, srcBase, name, subfolder, sidecar, begins, begun, isWhole }: Delivery,
 ): Promise<{ name: string; dest: string }> {
   if (!(await isWithinReach(src))) {
-    const isAway = srcBase !== undefined && !(await isFolderWithinReach(srcBase));
-    throw new DeliveryError(isAway ? 'access_timeout' : 'source_missing');
+    const isGone = srcBase === undefined || (await isTakenAway(src, srcBase));
+    throw new DeliveryError(isGone ? 'source_missing' : 'access_timeout');
   }
   const status = await askFolder(destination, () => stat(destination));
   if (!status.isDirectory()) throw new DeliveryError('not_dir');

@@ -72,6 +72,12 @@ test('a file that is announced several times before it is there comes once', asy
   expect(Object.keys(files())).toHaveLength(3);
 });
 
+test('a customer’s note is written even if its folder comes back only just before the file gets its place', async () => {
+  vi.spyOn(stage.core, 'withMoveLock').mockRejectedValueOnce(new Error('ENOENT'));
+  await downloads.receive(web.addIntakeFile(web.serveFile('a', Buffer.from('a')), { memo: 'matt' }));
+  expect(Object.values(files()).sort()).toEqual(['a', expect.stringContaining('matt')]);
+});
+
 test('files without an id are told apart, though their names have no letter that a key can have', async () => {
   const names = ['가나다.pdf', '라마바.pdf'];
   const facts = { content_code: undefined, key: undefined };

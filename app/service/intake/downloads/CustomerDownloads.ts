@@ -250,7 +250,8 @@ export class CustomerDownloads {
     const { key, fileName, targetDir, memo, submittedAt, order } = download;
     const part = await fetchPart(download, this.core.logger);
     // Once the file is here nobody asks for it again: what isn't written by then is lost in a crash.
-    await writeIntakeMemo(this.core, targetDir, memo, submittedAt);
+    const writeMemo = () => writeIntakeMemo(this.core, targetDir, memo, submittedAt);
+    const note = await writeMemo();
     if (order.reaccept) await this.folders.markReacceptFolder(targetDir, order.reaccept);
     const placed = (name: string) => receivedFile(download, join(targetDir, name), name);
     const name = await moveIntoFolder(this.core, part, targetDir, async (file) => {
@@ -259,6 +260,7 @@ export class CustomerDownloads {
       await renameWhenFree(file, join(targetDir, free));
       return free;
     });
+    if (!note) await writeMemo(); // The folder may have been out of reach until just now.
     return placed(name);
   }
 }

@@ -192,11 +192,10 @@ test('a sheet whose share is away is made when that is back', async () => {
   engineAnswers(draw);
   await ask('Kim');
   renameSync(stage.base, `${stage.base} away`);
-  await allMade();
-  await sheets.goOn();
-  expect(runs()).toEqual([]);
-
+  await vi.waitFor(() => expect(stage.core.jobs.busy).toBe(false));
+  expect(jobs()).toMatchObject([{ kind: 'doubira', state: 'queued' }]);
   renameSync(`${stage.base} away`, stage.base);
-  await sheets.goOn();
-  await vi.waitFor(() => expect(runs()).toEqual(['Kim: a.pdf']));
+  await allMade();
+  expect(runs()).toEqual(['Kim: a.pdf']);
+  expect(jobs()).toMatchObject([{ kind: 'doubira', state: 'done' }]);
 });

@@ -15,6 +15,7 @@ import { freeBytes } from '../freeBytes.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { recordIntakeDoubiraLine } from '../records/folderLines.ts';
 import type { ReceivedFile } from '../steps.ts';
+import { type Reach, workWithinReach } from '../workWithinReach.ts';
 import { CoverSheetList, type CoverSheetOrder } from './CoverSheetList.ts';
 import { doubiraInputs } from './doubiraInputs.ts';
 import { drawCoverSheet } from './drawCoverSheet.ts';
@@ -50,7 +51,7 @@ export class CoverSheets {
     if (doubira) await this.#list.add(order);
   }
 
-  /** Makes the sheets that an earlier run has left, and those whose share was away or had no room, as soon as it can. */
+  /** Makes the sheets that an earlier run has left, and those for which the disk had no room, as soon as it can. */
   async goOn(): Promise<void> {
     for (const order of await this.#list.all()) {
       const { folder, baseDir } = order;
@@ -67,25 +68,28 @@ export class CoverSheets {
     if (earlier?.jobId) this.core.jobs.drop(earlier.jobId);
     const timer = setTimeout(() => {
       this.#waiting.delete(order.folder);
-      void this.#making.run(() => this.#make(order, jobId));
+      void this.#make(order, jobId);
     }, SETTLE_MS).unref();
     this.#waiting.set(order.folder, { timer, jobId });
   }
 
-  async #make(order: CoverSheetOrder, queued: string | null): Promise<void> {
+  #make(order: CoverSheetOrder, queued: string | null): Promise<void> {
     const { jobs } = this.core;
-    const { folder } = order;
-    const isOn = (await this.core.settings()).doubira;
-    const isComing = isOn && this.#isComing(folder);
-    if (!isOn || isComing) {
-      if (queued) jobs.drop(queued);
-      // The last file decides on the size too, whether it comes or fails.
-      if (isComing && !this.#waiting.has(folder)) this.#wait(order, null);
-      return this.#forget(folder);
-    }
-    const jobId = queued ?? this.#addJob(order);
-    const hadRoom = await this.#tryToMake(order, jobId);
-    if (hadRoom && (await isFolderWithinReach(order.baseDir))) await this.#forget(folder);
+    const { folder, ref, baseDir } = order;
+    let jobId = queued;
+    return workWithinReach(this.core, this.#making, { ref, policy: { baseDir } }, async (reach) => {
+      const isOn = (await this.core.settings()).doubira;
+      const isComing = isOn && this.#isComing(folder);
+      if (!isOn || isComing) {
+        if (jobId) jobs.drop(jobId);
+        // The last file decides on the size too, whether it comes or fails.
+        if (isComing && !this.#waiting.has(folder)) this.#wait(order, null);
+        return this.#forget(folder);
+      }
+      jobId ??= this.#addJob(order);
+      const hadRoom = await this.#tryToMake(order, jobId, reach);
+      if (hadRoom) await this.#forget(folder);
+    });
   }
 
   /** A folder that has got another file since gets its sheet for that one. */
@@ -94,12 +98,13 @@ export class CoverSheets {
   }
 
   /** False: it has to wait until there is room on the disk. */
-  async #tryToMake(order: CoverSheetOrder, jobId: string): Promise<boolean> {
+  async #tryToMake(order: CoverSheetOrder, jobId: string, reach: Reach): Promise<boolean> {
     const { jobs, logger } = this.core;
     const { folder, fileName } = order;
     try {
       const sheet = await this.#makeInFolder(order, jobId);
       if (!sheet) {
+        await reach.confirm();
         jobs.drop(jobId);
         return true;
       }
@@ -113,6 +118,7 @@ export class CoverSheets {
       });
       return true;
     } catch (error) {
+      await reach.confirm();
       const reason = messageOf(error);
       logger.warn('[R2Service] 도비라 생성 실패(원본 다운로드는 정상):', folder, reason);
       jobs.finish(jobId, 'failed', { reason });
