@@ -4,23 +4,22 @@ import { tellWhenLate } from './tellWhenLate.ts';
 
 afterEach(() => void vi.useRealTimers());
 
-it('says that sheets wait until the last of them has arrived or failed', async () => {
+it('names a folder for which sheets wait until the last of them has arrived or failed', async () => {
   vi.useFakeTimers();
   const bus = new ServiceMediator();
   const told: unknown[] = [];
   bus.addObserver('TroubleChanged', null, ({ trouble }) => told.push(trouble?.folder ?? null));
   const ends: ((how: Promise<void>) => void)[] = [];
-  const step = () =>
-    tellWhenLate(bus, 'output', '/share', new Promise<void>((resolve) => ends.push(resolve))).catch(() => {});
+  const step = (folder: string) =>
+    tellWhenLate(bus, 'output', folder, new Promise<void>((resolve) => ends.push(resolve))).catch(() => {});
   await tellWhenLate(bus, 'output', '/share', Promise.resolve());
-  const late = [step(), step()];
+  const late = [step('/other'), step('/share'), step('/share')];
   await vi.advanceTimersByTimeAsync(60_000);
-  ends[0]!(Promise.reject(new Error('gone')));
-  await late[0];
-  await vi.advanceTimersByTimeAsync(1);
-  expect(told).toEqual(['/share', '/share']);
-  ends[1]!(Promise.resolve());
-  await late[1];
-  await vi.advanceTimersByTimeAsync(1);
-  expect(told).toEqual(['/share', '/share', null]);
+  for (const [index, how] of [Promise.reject(new Error('gone')), Promise.resolve(), Promise.resolve()].entries()) {
+    ends[index]!(how);
+    await late[index];
+    await vi.advanceTimersByTimeAsync(1);
+    told.push(`${index + 1} ended`);
+  }
+  expect(told).toEqual(['/other', '/share', '/share', '/share', '1 ended', '2 ended', null, '3 ended']);
 });

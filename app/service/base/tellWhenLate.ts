@@ -6,7 +6,8 @@ const TROUBLES = { output: 'outputSilent', intake_base: 'intakeSilent' } as cons
 /** A large file takes a while to copy; nobody has to hear of that. */
 const LATE_MS = 10_000;
 
-const lateSteps = { output: 0, intake_base: 0 };
+/** For each late step its folder. */
+const late: Record<keyof typeof TROUBLES, string[]> = { output: [], intake_base: [] };
 
 /** Says that something waits for a folder, for as long as any step there does. */
 export async function tellWhenLate<T>(
@@ -15,17 +16,23 @@ export async function tellWhenLate<T>(
   folder: string,
   step: Promise<T>,
 ): Promise<T> {
+  const folders = late[spot];
+  const tellOf = (waitedFor: string | undefined) =>
+    bus.notification('TroubleChanged', {
+      spot,
+      trouble: waitedFor === undefined ? null : { kind: TROUBLES[spot], folder: waitedFor },
+    });
   let isLate = false;
   const timer = setTimeout(() => {
     isLate = true;
-    lateSteps[spot] += 1;
-    bus.notification('TroubleChanged', { spot, trouble: { kind: TROUBLES[spot], folder } });
+    folders.push(folder);
+    tellOf(folder);
   }, LATE_MS);
   try {
     return await step;
   } finally {
     clearTimeout(timer);
-    if (isLate) lateSteps[spot] -= 1;
-    if (isLate && lateSteps[spot] === 0) bus.notification('TroubleChanged', { spot, trouble: null });
+    if (isLate) folders.splice(folders.indexOf(folder), 1);
+    if (isLate && !folders.includes(folder)) tellOf(folders.at(-1));
   }
 }
