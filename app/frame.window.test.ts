@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { closeSync, constants, mkdirSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, constants, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { TestApplication } from './testApplication.ts';
@@ -182,14 +182,44 @@ it('lets nothing be changed while settings are saved, and opens them again with 
   await click('#settingsBtn');
   await vi.waitFor(async () => expect(await isShown(modal)).toBe(true), soon);
   const before = heldRecord('preprocess_options'); // It is looked at before it is replaced.
-  await run(`preprocessLayer1.value = 'Print', preprocessSave.click()`);
+  await run(`preprocessLayer1.value = 'Print', preprocessSave.focus(), preprocessSave.click()`);
   expect(await run(`preprocessLayer1.closest('[inert]') !== null && preprocessSave.disabled`)).toBe(true);
+  await vi.waitFor(async () => expect(await run('document.activeElement === document.body')).toBe(true), soon);
+  const pipe = await vi.waitFor(before.open, soon);
+  renameSync(inSettings('.'), inSettings('../away'));
+  writeFileSync(pipe, '{}');
+  closeSync(pipe);
+  await shows('.toast', 'Failed to save settings');
+  renameSync(inSettings('../away'), inSettings('.'));
+
+  await application.press('Enter');
+  expect(await run('preprocessSave.disabled')).toBe(true);
   await application.press('Escape');
   await run(`preprocessLayer1.value = '', settingsBtn.click()`);
   await before.write({});
   await shows('.toast', 'Preprocessing settings have been saved');
   await vi.waitFor(async () => expect(await isShown(modal)).toBe(true), soon);
   expect(await run(`[preprocessLayer1.value, preprocessLayer1.closest('[inert]')]`)).toEqual(['Print', null]);
+  await application.press('Escape');
+});
+
+it('shows a settings window with its saved values when the language changes, too', async () => {
+  rmSync(inSettings('preprocess_options.json'));
+  const record = heldRecord('preprocess_options');
+  const isOpen = () => isShown('#preprocessSettingsModal');
+  const answer = async (layer1: string) => {
+    await record.write({ layer1 });
+    await vi.waitFor(async () => expect(await run('preprocessLayer1.value')).toBe(layer1), soon);
+  };
+  await run('settingsBtn.click()');
+  for (const [language, save] of Object.entries({ ja: '保存', en: 'Save' })) {
+    await run(`qk.invoke('i18n:changeLanguage', '${language}')`);
+    await shows('#preprocessSave', save);
+    await answer(language);
+    expect(await isOpen()).toBe(false);
+    for (let read = 1; !(await isOpen()); read += 1) await answer(`${language} ${read}`);
+  }
+  record.remove();
   await application.press('Escape');
 });
 

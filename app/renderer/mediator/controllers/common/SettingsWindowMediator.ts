@@ -43,7 +43,9 @@ export abstract class SettingsWindowMediator extends ScreenMediator {
 
   async #openWithValues(): Promise<void> {
     const late = setTimeout(() => notify(t('settings.reading')), READING_MS);
+    const { dialog } = this;
     await this.#load();
+    if (dialog !== this.dialog) await this.#load(); // Built anew in another language.
     clearTimeout(late);
     const isWanted = this.#askedOn === this.screens.leftMenuMediator.activeMenu();
     this.#askedOn = null;
@@ -62,8 +64,10 @@ export abstract class SettingsWindowMediator extends ScreenMediator {
   /** A folder on the network may take seconds to answer: what is changed while the form is saved would be lost. */
   protected hold(on: boolean): void {
     const { element } = this.dialog;
-    element.querySelector<HTMLButtonElement>('footer .primary')!.disabled = on;
+    const button = element.querySelector<HTMLButtonElement>('footer .primary')!;
+    button.disabled = on;
     element.querySelector<HTMLElement>('.window-body')!.inert = on;
+    if (!on && document.activeElement === document.body) button.focus(); // It had the focus until it was disabled.
   }
 
   /** One after the other; fails with the first that is refused. */
@@ -99,6 +103,6 @@ export abstract class SettingsWindowMediator extends ScreenMediator {
     this.dialog.remove();
     this.init();
     this.dialog.showTab(tab);
-    if (wasOpen) this.#show();
+    if (wasOpen) this.open();
   }
 }
