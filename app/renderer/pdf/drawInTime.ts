@@ -7,8 +7,8 @@ const LIMIT_MS = 30_000;
 /** A window that nobody sees only gets the time that other programs leave. */
 const UNSEEN_LIMIT_MS = 60_000;
 
-/** Dense drawings have some hundred thousand. Each may take more than a kilobyte for as long as its page is drawn. */
-const MAX_OPERATIONS = 2_000_000;
+/** Dense drawings have up to a million, and a sheet several of them. Each takes about a kilobyte while its page is drawn. */
+const MAX_OPERATIONS = 4_000_000;
 
 class TooManyOperations extends TimeLimitExceeded {
   override message = `More than ${MAX_OPERATIONS} operations on a page`;
