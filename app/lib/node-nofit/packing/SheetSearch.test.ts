@@ -8,7 +8,9 @@ import { SheetSearch } from './SheetSearch.ts';
 const gap = 0.5;
 const random = randomFrom(4);
 const parts = ['jagged', 'comb', 'bay', 'small', 'jagged', 'comb'].map((name, index) => {
-  return { outline: shapes[name]!(random), quantity: 4, turns: index < 3 ? [0, 90, 180, 270] : [0, 30] };
+  const outline = shapes[name]!(random);
+  // PDFs may draw a point twice in a row.
+  return { outline: [outline[0]!, ...outline], quantity: 4, turns: index < 3 ? [0, 90, 180, 270] : [0, 30] };
 });
 const notch = [
   { x: 4, y: 4 },
@@ -90,4 +92,28 @@ test.each<[string, Point[], quantity: number, width: number, height: number]>([
 ])('copies that fill the sheet only when they are turned find their places: %s', (_, outline, quantity, ...size) => {
   const request = { parts: [{ outline, quantity, turns: [0, 90] }], bin: rectangle(0, 0, ...size), gap, placed: [] };
   expect(search(request, 100, 0).read()).toHaveLength(quantity);
+});
+
+test.each([1, 3])('a full sheet loses few of its copies to others that must stay: %i', (others) => {
+  const other = { outline: rectangle(0, 0, 20, 15), quantity: 1, turns: [0, 90] };
+  const parts = [{ outline: card, quantity: 48, turns: [0, 90] }, ...Array<typeof other>(others).fill(other)];
+  const bin = rectangle(0, 0, 8 * 20 + 7 * gap + 0.01, 6 * 60 + 5 * gap + 0.01);
+  const placed = [1, 2, 3].slice(0, others).map((part) => ({ part, turn: 0, x: 50, y: 50 + 16 * part }));
+  const copies = search({ parts, bin, gap, placed }, 500, 0).read();
+  expect(copies.filter(({ part }) => part > 0)).toHaveLength(others);
+  expect(copies.length - others).toBeGreaterThan(43);
+});
+
+test('a pattern of small copies gives way to large ones that must stay', () => {
+  const rows = (part: number, size: number, top: number, quantity: number): PackedCopy[] =>
+    Array.from({ length: quantity }, (_, index) => {
+      const inRow = 160 / size;
+      return { part, turn: 0, x: (index % inRow) * size + 0.005, y: top + Math.floor(index / inRow) * size + 0.005 };
+    });
+  const parts = [10, 20].map((size, part) => {
+    return { outline: rectangle(0, 0, size, size), quantity: [37, 10][part]!, turns: [0] };
+  });
+  const placed = [...rows(0, 10, 20, 32), ...rows(1, 20, 0, 8)];
+  const best = search({ parts, bin: rectangle(0, 0, 160.01, 40.01), gap: 0, placed }, 500, 0);
+  expect(best.read()).toHaveLength(placed.length);
 });

@@ -63,18 +63,24 @@ export class SheetSearch {
 
   /** Copies of one part lie closest in a regular pattern, which moving them about would hardly ever find. */
   private tryLattices(copies: number): void {
-    const { sheet, separation, isOver, fewest } = this;
+    const { best, sheet, separation, isOver, fewest } = this;
     const { layout, wanted } = sheet;
-    const kinds = [...wanted.keys()].filter((kind) => wanted[kind]! > 0);
+    const kinds = [...wanted.keys()].filter((kind) => wanted[kind]! >= copies);
     // First those that must come onto the sheet as a whole.
     kinds.sort((a, b) => fewest[b]! / wanted[b]! - fewest[a]! / wanted[a]!);
-    layout.count = layout.fixed;
+    // All others stay where they are, and the patterns lie around them: a full one would have no room for them later.
+    sheet.load(best.read().filter(({ part }) => !kinds.includes(layout.fixed + part)));
     for (const kind of kinds) {
       if (isOver()) return;
-      if (wanted[kind]! >= copies) layLattice(sheet, kind, wanted[kind]!);
+      layLattice(sheet, kind, wanted[kind]!);
     }
     const counts = sheet.counts();
-    for (const kind of kinds) for (let i = counts[kind]!; i < fewest[kind]!; i++) this.insert(kind);
+    for (const kind of kinds) {
+      for (let i = counts[kind]!; i < fewest[kind]!; i++) {
+        if (layout.count === layout.capacity) this.dropWorst();
+        this.insert(kind);
+      }
+    }
     if (separation.run(25, 1, isOver)) this.offer();
   }
 
