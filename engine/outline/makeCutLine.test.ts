@@ -8,6 +8,7 @@ import { spotColor } from '../pdf/color.ts';
 import { toRing } from '../pdf/curves.ts';
 import { PdfWriter } from '../pdf/PdfWriter.ts';
 import { type PdfDictionary, textString } from '../pdf/values.ts';
+import { boundsOf } from '../sticker/cutAround.ts';
 import { makeCutLine } from './makeCutLine.ts';
 import { readCutLine } from './svg.ts';
 
@@ -124,6 +125,12 @@ test.each([
 
 test('an empty page has no outline either', () => {
   expect(convert(draw('1 1 m'))).toEqual({ fault: 'ERR_NO_PATHS' });
+});
+
+test('what fills its page is as large as that, and a part like the sheet fits it', () => {
+  expect(convert(draw('0 0 200 100 re f'))).toBe('image_area');
+  const [outline] = readCutLine(readFileSync(output, 'utf8')).curves;
+  expect(boundsOf(outline!)).toEqual({ minX: 0, minY: 0, maxX: 200, maxY: 100, width: 200, height: 100 });
 });
 
 test('letters get one outline together, which leaves the end of short lines free', () => {
