@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -12,6 +13,7 @@ import {
 import { copyFile, statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { runtime, setRuntime } from '../../../node/runtime.ts';
 import { changeLanguage, initI18n } from '../../../shared/i18n/i18n.ts';
@@ -114,6 +116,19 @@ test('a file that changes while it is copied fails alone', async () => {
     ['b.pdf', 'failed', 'ENOENT'],
     ['c.pdf', 'done', undefined],
   ]);
+});
+
+test('a batch goes on after its share was away', async () => {
+  const { direct, batches, ended, base } = await startApplication();
+  const { folder, id } = await direct.add(userFiles(20));
+  renameSync(base, `${base} away`);
+  writeFileSync(base, ''); // Nobody can make the folder anew.
+  await wait(200);
+  rmSync(base);
+  renameSync(`${base} away`, base);
+  await ended();
+  expect(readdirSync(folder!)).toHaveLength(20);
+  expect((await batches.detail(id!))!.jobs.filter(({ state }) => state !== 'done')).toEqual([]);
 });
 
 test('large batches wait for the user’s word, and every check is made again then', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { askFolder } from '../../../node/askFolder.ts';
+import { askFolder, onceWithinReach } from '../../../node/askFolder.ts';
 import { copyErrorCode } from '../../../node/copyDestination.ts';
 import { makeFolder } from '../../../node/files.ts';
 import { inTurns } from '../../../node/inTurns.ts';
@@ -156,7 +156,8 @@ export class DirectIntake {
     const { jobId, source, cleanName, wanted } = file;
     jobs.start(jobId);
     try {
-      const name = await copyIntoBatch(this.core, source, folder, wanted);
+      const copy = () => copyIntoBatch(this.core, source, folder, wanted);
+      const name = await onceWithinReach(policy.baseDir, copy);
       const path = join(folder, name);
       this.next.receive({
         filePath: path,
