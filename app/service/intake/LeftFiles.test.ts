@@ -84,10 +84,7 @@ test('files are taken up again where they are, as soon as they are within reach'
   expect(taken).toEqual([]);
 
   share.answer();
-  await vi.waitFor(async () => {
-    await left.goOn();
-    expect(taken).not.toEqual([]);
-  });
+  await vi.waitFor(() => expect(taken).not.toEqual([]));
   await left.goOn();
   const files = ['a.pdf', 'b_2p.pdf', 'c.pdf'];
   expect(taken.map(({ filePath }) => filePath)).toEqual(files.map((name) => join(folder, name)));

@@ -1,6 +1,6 @@
 import { rename } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { isFolderWithinReach } from '../../node/askFolder.ts';
+import { isFolderWithinReach, whenWithinReach } from '../../node/askFolder.ts';
 import { fileExists } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { SerialQueue } from '../../shared/serial.ts';
@@ -22,13 +22,14 @@ interface RoadsOn {
 export class LeftFiles {
   readonly #calls = new SerialQueue();
   #files: Map<string, UnfinishedFile> | null = null;
+  readonly #awaited = new Set<string>();
 
   constructor(
     private readonly core: IntakeCore,
     private readonly roads: RoadsOn,
   ) {}
 
-  /** Takes them up as if they had just come. Those that are out of reach wait for the next call. It never fails. */
+  /** Takes them up as if they had just come. Those that are out of reach follow later. It never fails. */
   goOn(): Promise<void> {
     return this.#calls.run(async () => {
       try {
@@ -54,7 +55,11 @@ export class LeftFiles {
     const { jobs, results, unfinished } = this.core;
     const taken = new Map<string, UnfinishedFile>();
     for (const [key, { renamedTo, movedTo, from, ...file }] of left) {
-      if (!(await isFolderWithinReach(file.policy.baseDir))) continue; // It may be a share that is not connected yet.
+      const { baseDir } = file.policy;
+      if (!(await isFolderWithinReach(baseDir))) {
+        this.#goOnWithin(baseDir); // It may be a share that is not connected yet.
+        continue;
+      }
       left.delete(key);
       if (from && (await fileExists(from))) {
         unfinished.end(key); // It never got its place: the web service will name it again.
@@ -79,6 +84,15 @@ export class LeftFiles {
     for (const key of new Set([...taken.values()].map(({ ref }) => refResultKey(ref)))) await results.save(key);
     await unfinished.takeOver(taken);
     return [...taken.values()];
+  }
+
+  #goOnWithin(folder: string): void {
+    if (this.#awaited.has(folder)) return;
+    this.#awaited.add(folder);
+    void whenWithinReach(folder).then(() => {
+      this.#awaited.delete(folder);
+      return this.goOn();
+    });
   }
 
   async #process(files: readonly UnfinishedFile[]): Promise<void> {
