@@ -74,5 +74,6 @@ export async function workWithinReach<T>(
     core.jobs.suspend(ref.fileKey);
     await core.unfinished.change(ref, { tries }); // The application may end now: that is no fault of the file.
     await tellWhenLate(core.mediator, 'intake_base', baseDir, whenWithinReach(baseDir));
+    core.jobs.suspend(ref.fileKey, null);
   }
 }

@@ -128,11 +128,11 @@ export class IntakeJobTracker {
     return true;
   }
 
-  /** The file's folder is out of reach: what was being done to it waits, and begins anew. */
-  suspend(fileKey: string): void {
+  /** The file's folder is out of reach, or back: what was being done to it waits, and begins anew. */
+  suspend(fileKey: string, phase: typeof SUSPENDED | null = SUSPENDED): void {
     for (const job of this.#jobs.values()) {
       if (job.fileKey !== fileKey || !isUnderWay(job.state)) continue;
-      this.#change('update', { ...job, state: 'queued', startedAt: null, phase: SUSPENDED, progress: null });
+      this.#change('update', { ...job, state: 'queued', startedAt: null, phase, progress: null });
     }
   }
 
