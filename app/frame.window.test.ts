@@ -106,6 +106,7 @@ it('saves the settings of a sticker product only when they are whole, and says w
   const saved = () => run(`qk.invoke('settings:load', 'sticker_nesting_options')`);
   const hotFolderPath = join(application.userDataDir, 'stickers');
   await run(`qk.invoke('settings:save', 'sticker_nesting_options', { gap: 7 })`);
+  writeFileSync(inSettings('hotfolder-sticker.json'), '{'); // Damaged, it must not cost the other record.
   await click('[data-menu=sticker-diecut]');
   await click('#settingsBtn');
   await vi.waitFor(async () => expect(await run(`document.getElementById('stkrGap').value`)).toBe('7'), soon);

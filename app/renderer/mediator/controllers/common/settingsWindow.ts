@@ -9,6 +9,14 @@ export async function loadRecord<K extends SettingsKey>(key: K): Promise<Setting
   return (await window.qk.invoke('settings:load', key)) as SettingsRecords[K] | null;
 }
 
+/** For a record beside the main one of a form: unreadable, it must not keep that from being shown, which saving replaces. */
+export async function loadIfReadable<K extends SettingsKey>(key: K): Promise<SettingsRecords[K] | null> {
+  return loadRecord(key).catch((error: unknown) => {
+    console.warn('[Settings] Not read:', error);
+    return null;
+  });
+}
+
 export async function saveRecord<K extends SettingsKey>(key: K, record: SettingsRecords[K]): Promise<void> {
   const answer = await window.qk.invoke('settings:save', key, record);
   if (!answer.success) throw new RefusedSetting(answer.reason);

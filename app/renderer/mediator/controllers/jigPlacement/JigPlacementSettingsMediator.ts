@@ -6,7 +6,7 @@ import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { letFolderBeChosen } from '../common/folderButton.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { loadRecord } from '../common/settingsWindow.ts';
+import { loadIfReadable, loadRecord } from '../common/settingsWindow.ts';
 
 const FIELD_IDS: FieldIds<{ hotFolderPath: string; outputPath: string }> = {
   hotFolderPath: 'jstgHotfolder',
@@ -38,7 +38,7 @@ export class JigPlacementSettingsMediator extends SettingsWindowMediator {
 
   override async _loadSettings(): Promise<void> {
     try {
-      const hotFolderPath = (await loadRecord('hotfolder-jig'))?.hotFolderPath;
+      const hotFolderPath = (await loadIfReadable('hotfolder-jig'))?.hotFolderPath;
       const outputPath = (await loadRecord('jig_placement_options'))?.['outputPath'] as string | undefined;
       fillFields(FIELD_IDS, { ...(hotFolderPath && { hotFolderPath }), ...(outputPath && { outputPath }) });
     } catch (error) {

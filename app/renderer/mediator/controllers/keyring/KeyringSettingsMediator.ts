@@ -12,7 +12,7 @@ import { cutlineNamesOf, layersOf } from '../common/outputLayers.ts';
 import { NO_PROFILE } from '../common/profileChoice.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
 import { SizeChoice } from '../common/SizeChoice.ts';
-import { loadRecord, notify } from '../common/settingsWindow.ts';
+import { loadIfReadable, loadRecord, notify } from '../common/settingsWindow.ts';
 import { cutProblem, isSameColour, readCutOptions } from './cutOptions.ts';
 import { showDependentFields } from './dependentFields.ts';
 import { formOf, hotFolderRecordOf, type NestingForm, nestingRecordOf } from './nestingForm.ts';
@@ -49,7 +49,7 @@ export class SettingsMediator extends SettingsWindowMediator {
 
   override async _loadSettings(): Promise<void> {
     try {
-      const hotFolder = await loadRecord('hotfolder');
+      const hotFolder = await loadIfReadable('hotfolder');
       const options = await loadRecord('nesting_options');
       await this.#parts.sizes.addStoredSizes();
       this.#loaded = options;

@@ -9,7 +9,7 @@ import { letFolderBeChosen } from '../common/folderButton.ts';
 import { NameListEditor } from '../common/NameListEditor.ts';
 import { layersOf } from '../common/outputLayers.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { loadRecord } from '../common/settingsWindow.ts';
+import { loadIfReadable, loadRecord } from '../common/settingsWindow.ts';
 
 type PreprocessForm = Record<'outputPath' | 'layer1' | 'layer2', string>;
 
@@ -26,7 +26,7 @@ export class PreprocessSettingsMediator extends SettingsWindowMediator {
   override async _loadSettings(): Promise<void> {
     try {
       const stored = await loadRecord('preprocess_options');
-      const nesting = await loadRecord('nesting_options');
+      const nesting = await loadIfReadable('nesting_options');
       // What the record leaves empty keeps what it shows.
       const given = Object.keys(FIELD_IDS).flatMap((name) => (stored?.[name] ? [[name, stored[name]]] : []));
       fillFields(FIELD_IDS, Object.fromEntries(given));

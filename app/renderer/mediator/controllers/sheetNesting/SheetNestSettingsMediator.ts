@@ -6,7 +6,7 @@ import { html } from '../../../widgets/markup.ts';
 import { showToast } from '../../../widgets/toast.ts';
 import { letFolderBeChosen } from '../common/folderButton.ts';
 import { SettingsWindowMediator } from '../common/SettingsWindowMediator.ts';
-import { loadRecord, whyNotSaved } from '../common/settingsWindow.ts';
+import { loadIfReadable, loadRecord, whyNotSaved } from '../common/settingsWindow.ts';
 import { formOf, hotFolderRecordOf, sheetRecordOf } from './sheetForm.ts';
 import { FIELD_IDS, sheetSettingsPages } from './sheetSettingsPages.ts';
 
@@ -31,7 +31,7 @@ export class SheetNestSettingsMediator extends SettingsWindowMediator {
 
   override async _loadSettings(): Promise<void> {
     try {
-      fillFields(FIELD_IDS, formOf(await loadRecord('hotfolder-sheet'), await loadRecord('sheet_nesting_options')));
+      fillFields(FIELD_IDS, formOf(await loadIfReadable('hotfolder-sheet'), await loadRecord('sheet_nesting_options')));
     } catch (error) {
       console.warn('[Sheet settings] The saved settings could not be read:', error);
     }

@@ -7,7 +7,7 @@ import { divider, form, row } from '../../../../widgets/form.ts';
 import type { ScreenOptions } from '../../../ScreenMediator.ts';
 import { letFolderBeChosen } from '../../common/folderButton.ts';
 import { sizeField } from '../../common/SizeChoice.ts';
-import { loadRecord, notify } from '../../common/settingsWindow.ts';
+import { loadIfReadable, notify } from '../../common/settingsWindow.ts';
 import { ModelChoice } from './ModelChoice.ts';
 import { StickerWindowMediator } from './StickerWindowMediator.ts';
 
@@ -71,7 +71,7 @@ export class DieCutWindowMediator extends StickerWindowMediator<typeof dieCutFie
   }
 
   protected override async loadFolder(): Promise<void> {
-    const stored = await loadRecord('hotfolder-sticker');
+    const stored = await loadIfReadable('hotfolder-sticker');
     if (stored?.hotFolderPath) this.#hotFolder.value = stored.hotFolderPath;
   }
 
