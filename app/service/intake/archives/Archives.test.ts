@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { rename, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
 import { constants, deflateRawSync } from 'node:zlib';
@@ -18,6 +18,7 @@ import { intakeRecordPath } from '../records/inspectRecord.ts';
 import { INSPECT_REPORT_NAME } from '../report/inspectReport.ts';
 import type { InspectionOrder, ReceivedFile } from '../steps.ts';
 import { Archives } from './Archives.ts';
+import { MemberFiles } from './MemberFiles.ts';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
@@ -271,6 +272,15 @@ test('an application that is killed while it unpacks leaves nothing that its nex
   killEngineProcesses();
   await archives.start();
   expect(content()).toEqual(['order.zip']);
+});
+
+test('it is removed also where the share comes back only after that start', async () => {
+  const { paths } = await MemberFiles.begin(stage.core, customer, ['a.pdf']);
+  writeFileSync(paths[0]!, '');
+  renameSync(stage.base, `${stage.base} away`);
+  await archives.start();
+  renameSync(`${stage.base} away`, stage.base);
+  await vi.waitFor(() => expect(content()).toEqual([]));
 });
 
 test('killed while the files get their names, the next start gives the others theirs', async () => {

@@ -48,10 +48,10 @@ export class MemberFiles {
   static async tidyUp(core: IntakeCore): Promise<void> {
     const unpacking = await readRecord(notePath(), isUnpacking);
     if (!unpacking) return;
+    if (!unpacking.complete) return new MemberFiles(core, unpacking).remove();
     const isLeft = await Promise.all(unpacking.files.map(({ temporary }) => fileExists(temporary)));
-    const left = new MemberFiles(core, { ...unpacking, files: unpacking.files.filter((_, index) => isLeft[index]) });
-    if (unpacking.complete) await left.place();
-    else await left.remove();
+    const files = unpacking.files.filter((_, index) => isLeft[index]);
+    await new MemberFiles(core, { ...unpacking, files }).place();
   }
 
   /** Where the files are to be written. */
