@@ -70,8 +70,8 @@ export class MemberFiles {
 
   async remove(): Promise<void> {
     const { folder } = this.unpacking;
-    await removeAll(this.paths);
-    if (!(await isFolderWithinReach(folder))) void whenWithinReach(folder).then(() => removeAll(this.paths));
+    if (await isFolderWithinReach(folder)) await removeAll(this.paths);
+    else void whenWithinReach(folder).then(() => removeAll(this.paths));
     await rm(notePath(), { force: true });
   }
 }

@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import { askFolder } from '../../../node/askFolder.ts';
 import { fileExists } from '../../../node/files.ts';
 import { inTurns } from '../../../node/inTurns.ts';
 import {
@@ -15,6 +16,7 @@ import { entriesToJobs, type IntakeResultEntry, settleOutlineEntries } from '../
 import type { IntakeResultRecord } from '../jobs/resultRecord.ts';
 import { summarizeEntries } from '../jobs/summarizeEntries.ts';
 import { directKey } from '../records/keys.ts';
+import { directBase } from './directFolders.ts';
 
 const LISTED_MS = 30 * 86_400_000;
 const MOST_LISTED = 100;
@@ -38,13 +40,14 @@ export class DirectBatches {
       .sort((a, b) => b.at - a.at)
       .slice(0, MOST_LISTED);
 
+    const base = directBase(await this.core.settings());
     const rows: DirectBatchRow[] = [];
     const turn = inTurns();
     for (const { record, at } of batches) {
       const { direct, folder, intake } = record;
       const summary = summarizeEntries(this.entriesOf(record));
       const files = direct?.files ?? summary.files;
-      const folderExists = await fileExists(folder);
+      const folderExists = await askFolder(base, () => fileExists(folder)).catch(() => false);
       rows.push({ ...summary, id: intake.direct_id, at, files, entries: summary.files, folderExists });
       await turn();
     }

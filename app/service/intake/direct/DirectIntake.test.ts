@@ -10,11 +10,11 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { copyFile, statfs } from 'node:fs/promises';
+import { copyFile, readdir, statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { runtime, setRuntime } from '../../../node/runtime.ts';
 import { changeLanguage, initI18n } from '../../../shared/i18n/i18n.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
@@ -26,7 +26,7 @@ import { DirectIntake } from './DirectIntake.ts';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
-  return { ...real, copyFile: vi.fn(real.copyFile), statfs: vi.fn(real.statfs) };
+  return { ...real, copyFile: vi.fn(real.copyFile), readdir: vi.fn(real.readdir), statfs: vi.fn(real.statfs) };
 });
 
 const { userDataDir } = runtime();
@@ -218,7 +218,7 @@ test('what an application that was killed has not copied shows as interrupted', 
   await killed.core.results.flush(); // Killed in earnest, it could write nothing later.
 
   const { batches, usage, core, troubles } = await startApplication();
-  expect(readdirSync(folder!)).toEqual([]);
+  await vi.waitFor(() => expect(readdirSync(folder!)).toEqual([]));
   expect(troubles).toEqual([
     {
       spot: 'direct_intake',
@@ -231,4 +231,17 @@ test('what an application that was killed has not copied shows as interrupted', 
   expect(await batches.folder(id!)).toBe(dirname(dirname(folder!)));
   await core.results.flush();
   expect((await startApplication()).usage).toEqual([]);
+});
+
+test('the next start waits for no share that doesn’t answer', async () => {
+  const { direct, core, ended } = await startApplication();
+  const { id, folder } = await direct.add([userFile('a.pdf')]);
+  await ended();
+  await core.results.flush();
+  const real = vi.mocked(readdir).getMockImplementation()!;
+  onTestFinished(() => void vi.mocked(readdir).mockImplementation(real));
+  vi.mocked(readdir).mockImplementation((path, options) =>
+    path === folder ? new Promise(() => {}) : real(path, options),
+  );
+  expect(await (await startApplication()).batches.list()).toMatchObject([{ id, status: 'done' }]);
 });

@@ -28,7 +28,7 @@ import type { IntakeCore } from '../IntakeCore.ts';
 import { directKey } from '../records/keys.ts';
 import type { StepsAfterArrival } from '../steps.ts';
 import { copyIntoBatch, removeTemporaryCopies } from './copyIntoBatch.ts';
-import { DirectBatches } from './DirectBatches.ts';
+import { DirectBatches, type DirectBatchRecord } from './DirectBatches.ts';
 import { DirectUsage } from './DirectUsage.ts';
 import { checkDirectFiles, type DirectFile } from './directFiles.ts';
 import { directBase, directFolderName, managedFolders } from './directFolders.ts';
@@ -69,10 +69,15 @@ export class DirectIntake {
 
   /** Clears up after the last run. What it did not copy is not copied now: the user puts it in again. */
   async start(): Promise<void> {
-    let copies = 0;
-    for (const { folder } of await this.batches.recent()) copies += await removeTemporaryCopies(folder);
-    if (copies > 0) this.core.logger.log('[R2Service] 직접 접수 임시 복사본 정리:', copies);
+    void this.#removeTemporaryCopies(await this.batches.recent());
     await this.#usage.reportEnded();
+  }
+
+  /** Nobody waits for that: a share that is gone can take minutes to say so, for each folder. */
+  async #removeTemporaryCopies(batches: readonly DirectBatchRecord[]): Promise<void> {
+    let copies = 0;
+    for (const { folder } of batches) copies += await removeTemporaryCopies(folder);
+    if (copies > 0) this.core.logger.log('[R2Service] 직접 접수 임시 복사본 정리:', copies);
   }
 
   /** Takes the files in as one batch, or says why not. They are copied later, behind those of earlier batches. */

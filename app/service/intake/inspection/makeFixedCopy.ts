@@ -1,5 +1,6 @@
 import { readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { isFolderWithinReach } from '../../../node/askFolder.ts';
 import { fileExists, renameWhenFree } from '../../../node/files.ts';
 import { readRecord, writeRecord } from '../../../node/recordFile.ts';
 import { runtime } from '../../../node/runtime.ts';
@@ -68,7 +69,8 @@ export async function makeFixedCopy(core: IntakeCore, file: FileToFix): Promise<
 /** Removes what an application that was killed has left of a file's stages. */
 export async function tidyUpFixes(): Promise<void> {
   const note = await readRecord(notePath(), isNote);
-  if (note) await endWork(note.finalPath);
+  // While its share is away it stays: the file is mended anew, which removes it too.
+  if (note && (await isFolderWithinReach(dirname(note.finalPath)))) await endWork(note.finalPath);
 }
 
 async function runStages(core: IntakeCore, { path, plan, jobs, reach }: FileToFix, finalPath: string): Promise<Fixes> {

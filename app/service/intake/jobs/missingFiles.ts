@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { askFolder } from '../../../node/askFolder.ts';
 import type { JobSummary } from '../../../shared/intake/intakeJobs.ts';
 import type { IntakeResultJob } from '../../../shared/intake/intakeResults.ts';
 import type { PlacementSummary } from '../../../shared/intake/placement.ts';
@@ -50,7 +51,7 @@ function createCheck(): (path: unknown) => Promise<boolean> {
     const folder = dirname(path);
     const names =
       folders.get(folder) ??
-      readdir(folder).then(
+      askFolder(folder, () => readdir(folder)).then(
         (found) => new Set(found.map((name) => name.normalize())),
         () => new Set<string>(),
       );
