@@ -43,12 +43,9 @@ afterAll(async () => {
 it('asks for the folder of the results until the settings name one', async () => {
   await shows('#hotfolderGuideTitle', 'Set an output folder to start preprocessing');
   await click('#hotfolderGuideOpen');
-  await soon(async () =>
-    expect(await run(`document.querySelectorAll('#preprocessOutputLayers input').length`)).toBe(4),
-  );
+  await click('#preprocessOutputLayers [value=White] + button');
   await run(`document.getElementById('preprocessOutputPath').value = '/done'`);
   await run(`document.getElementById('preprocessLayer1').value = ' Design '`);
-  await run(`document.querySelectorAll('#preprocessOutputLayers button')[2].click()`); // takes "White" away
   await click('#preprocessSave');
   await soon(async () => expect(await run(`document.getElementById('hotfolderGuide').hidden`)).toBe(true));
 });
