@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { askFolder, isTakenAway, isWithinReach } from './askFolder.ts';
+import { askFolder, isTakenAway } from './askFolder.ts';
+import { fileExists } from './files.ts';
 import { runtime } from './runtime.ts';
 
 const [share, disk] = process.platform === 'win32' ? ['\\\\server\\prints', 'D:\\'] : ['/share', '/disk'];
@@ -33,7 +34,7 @@ test('a file has not been taken away when its share comes back while one looks f
   renameSync(base, `${base} away`);
   const isTaken = isTakenAway(file, base);
   await askFolder(base, async () => {
-    await isWithinReach(file); // Answered after the same question of the other.
+    await fileExists(file); // Answered after the same question of the other.
     renameSync(`${base} away`, base);
   });
   expect(await isTaken).toBe(false);
