@@ -10,8 +10,8 @@ import { openRetention } from './originals/IntakeRetention.ts';
 import { Originals } from './originals/Originals.ts';
 import type { ReceivedFile } from './steps.ts';
 
-/** A folder on a share that doesn't answer until `answer` is called. */
-const share = vi.hoisted(() => ({ folder: '', answer: () => {} }));
+/** A folder on a share that doesn't answer until `answer` is called; `looked` hears of each answer. */
+const share = vi.hoisted(() => ({ folder: '', answer: () => {}, looked: (_: string) => {} }));
 vi.mock('node:fs/promises', async (load) => {
   const real = await load<typeof import('node:fs/promises')>();
   const answer = new Promise<void>((resolve) => {
@@ -21,7 +21,9 @@ vi.mock('node:fs/promises', async (load) => {
     ...real,
     stat: async (path: string) => {
       if (path === share.folder) await answer;
-      return real.stat(path);
+      const status = await real.stat(path);
+      share.looked(path);
+      return status;
     },
   };
 });
@@ -111,4 +113,26 @@ test('a file on which the application ended each time is named to the user, and 
   await new LeftFiles(next, { receive, reopen: async () => undefined, expectListed: () => undefined }).goOn();
   expect(told).toEqual([{ kind: 'filesGivenUp', files: ['f.pdf'], about: [hopeless.filePath] }]);
   expect(taken.filter((file) => /^[fg]/.test(file))).toEqual(['g.pdf']);
+});
+
+test('a file whose share goes away just as it is taken up follows later, and is not fetched again meanwhile', async () => {
+  await stage.core.unfinished.change((await received('h.pdf')).ref, { untoldKey: 'h' });
+  const taken: string[] = [];
+  const listed: string[] = [];
+  const next = new IntakeCore({ serviceMediator: stage.bus, logger: console });
+  const left = new LeftFiles(next, {
+    receive: ({ filePath }) => void taken.push(filePath),
+    reopen: async () => undefined,
+    expectListed: (key) => void listed.push(key),
+  });
+  share.looked = (path) => {
+    if (path !== stage.base) return;
+    share.looked = () => {};
+    renameSync(path, `${path} away`);
+  };
+  await left.goOn();
+  expect([taken, listed]).toEqual([[], ['h']]);
+  renameSync(`${stage.base} away`, stage.base);
+  await vi.waitFor(() => expect(taken).toContain(join(folder, 'h.pdf')), 5000);
+  expect(listed).toEqual(['h']);
 });

@@ -4,6 +4,7 @@ import { isFolderWithinReach, whenWithinReach } from '../../node/askFolder.ts';
 import { fileExists } from '../../node/files.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { SerialQueue } from '../../shared/serial.ts';
+import { tellWhenLate } from '../base/tellWhenLate.ts';
 import type { UnpackedArchive } from './archives/openArchive.ts';
 import type { IntakeCore } from './IntakeCore.ts';
 import { findInspectRecord } from './records/inspectRecord.ts';
@@ -23,6 +24,7 @@ export class LeftFiles {
   readonly #calls = new SerialQueue();
   #files: Map<string, UnfinishedFile> | null = null;
   readonly #awaited = new Set<string>();
+  readonly #expected = new Set<string>();
 
   constructor(
     private readonly core: IntakeCore,
@@ -56,7 +58,9 @@ export class LeftFiles {
     const taken = new Map<string, UnfinishedFile>();
     for (const [key, { renamedTo, movedTo, from, ...file }] of left) {
       const { baseDir } = file.policy;
-      if (!(await isFolderWithinReach(baseDir))) {
+      const filePath = await findWithin(baseDir, [renamedTo ?? file.filePath, file.filePath], movedTo);
+      if (filePath === undefined) {
+        if (!from) this.#expectListed(file); // Else it would be fetched again meanwhile, and printed twice.
         this.#goOnWithin(baseDir); // It may be a share that is not connected yet.
         continue;
       }
@@ -65,7 +69,6 @@ export class LeftFiles {
         unfinished.end(key); // It never got its place: the web service will name it again.
         continue;
       }
-      const filePath = await backInPlace([renamedTo ?? file.filePath, file.filePath], movedTo);
       if (!filePath) {
         // Nothing more can be done to it: it may have been deleted as the last of its steps.
         const record = file.contentCode && (await findInspectRecord(file.contentCode));
@@ -73,7 +76,7 @@ export class LeftFiles {
         unfinished.end(key);
         continue;
       }
-      if (file.untoldKey) this.roads.expectListed(file.untoldKey);
+      this.#expectListed(file);
       const { fileKey: _, ...about } = { ...file.ref, file: basename(filePath) };
       await results.forgetFile(refResultKey(about), key);
       const fileKey = jobs.add('download', { ...about, path: filePath });
@@ -86,10 +89,17 @@ export class LeftFiles {
     return [...taken.values()];
   }
 
+  /** Once: it may be listed anew when the web service knows of it. */
+  #expectListed({ untoldKey }: UnfinishedFile): void {
+    if (!untoldKey || this.#expected.has(untoldKey)) return;
+    this.#expected.add(untoldKey);
+    this.roads.expectListed(untoldKey);
+  }
+
   #goOnWithin(folder: string): void {
     if (this.#awaited.has(folder)) return;
     this.#awaited.add(folder);
-    void whenWithinReach(folder).then(() => {
+    void tellWhenLate(this.core.mediator, 'intake_base', folder, whenWithinReach(folder)).then(() => {
       this.#awaited.delete(folder);
       return this.goOn();
     });
@@ -107,7 +117,22 @@ export class LeftFiles {
   }
 }
 
-/** Where the file is now; null when it is gone. One that was put away already comes back, since its steps begin anew. */
+/** Where the file is now; null when it is gone, undefined while the folder is out of reach. */
+async function findWithin(
+  folder: string,
+  places: [string, string],
+  movedTo: string | undefined,
+): Promise<string | null | undefined> {
+  let found: string | null = null;
+  // Twice: the folder may go out of reach just now, and even be back.
+  for (let looks = 0; looks < 2 && !found; looks++) {
+    if (!(await isFolderWithinReach(folder))) return undefined;
+    found = await backInPlace(places, movedTo);
+  }
+  return found;
+}
+
+/** Null when it is gone. One that was put away already comes back, since its steps begin anew. */
 async function backInPlace(places: [string, string], movedTo: string | undefined): Promise<string | null> {
   for (const place of places) if (await fileExists(place)) return place;
   if (!movedTo) return null;
