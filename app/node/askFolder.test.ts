@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { askFolder, isTakenAway } from './askFolder.ts';
+import { askFolder, isTakenAway, onceWithinReach } from './askFolder.ts';
 import { fileExists } from './files.ts';
 import { runtime } from './runtime.ts';
 
@@ -40,4 +40,12 @@ test('a file has not been taken away when its share comes back while one looks f
   expect(await isTaken).toBe(false);
   rmSync(file, { recursive: true });
   expect(await isTakenAway(file, base)).toBe(true);
+});
+
+test('what has failed just before its folder was back is done again, and fails the second time', async () => {
+  const stale = Object.assign(new Error('stale'), { syscall: 'read' });
+  const folder = runtime().userDataDir;
+  const copy = vi.fn(async () => 'copied').mockRejectedValueOnce(stale);
+  expect(await onceWithinReach(folder, copy)).toBe('copied');
+  await expect(onceWithinReach(folder, () => Promise.reject(stale))).rejects.toBe(stale);
 });

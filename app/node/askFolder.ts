@@ -59,11 +59,14 @@ export function whenWithinReach(folder: string): Promise<void> {
 
 /** Does again what failed while the folder was out of reach. */
 export async function onceWithinReach<T>(folder: string, task: () => Promise<T>): Promise<T> {
-  for (;;) {
+  for (let wasThere = false; ; ) {
     try {
       return await task();
     } catch (error) {
-      if (await isFolderWithinReach(folder)) throw error;
+      const isThere = await isFolderWithinReach(folder);
+      // What the system refused is tried twice: the folder may be back only since the first failure.
+      if (isThere && (wasThere || !(error as NodeJS.ErrnoException).syscall)) throw error;
+      wasThere = isThere;
     }
     await whenWithinReach(folder);
   }

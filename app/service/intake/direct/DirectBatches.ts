@@ -1,4 +1,4 @@
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { askFolder } from '../../../node/askFolder.ts';
 import { fileExists } from '../../../node/files.ts';
 import { inTurns } from '../../../node/inTurns.ts';
@@ -16,7 +16,6 @@ import { entriesToJobs, type IntakeResultEntry, settleOutlineEntries } from '../
 import type { IntakeResultRecord } from '../jobs/resultRecord.ts';
 import { summarizeEntries } from '../jobs/summarizeEntries.ts';
 import { directKey } from '../records/keys.ts';
-import { directBase } from './directFolders.ts';
 
 const LISTED_MS = 30 * 86_400_000;
 const MOST_LISTED = 100;
@@ -40,14 +39,13 @@ export class DirectBatches {
       .sort((a, b) => b.at - a.at)
       .slice(0, MOST_LISTED);
 
-    const base = directBase(await this.core.settings());
     const rows: DirectBatchRow[] = [];
     const turn = inTurns();
     for (const { record, at } of batches) {
       const { direct, folder, intake } = record;
       const summary = summarizeEntries(this.entriesOf(record));
       const files = direct?.files ?? summary.files;
-      const folderExists = await askFolder(base, () => fileExists(folder)).catch(() => false);
+      const folderExists = await askFolder(baseOf(folder), () => fileExists(folder)).catch(() => false);
       rows.push({ ...summary, id: intake.direct_id, at, files, entries: summary.files, folderExists });
       await turn();
     }
@@ -133,6 +131,9 @@ export class DirectBatches {
     return status === 'running' || isOutlined || Boolean(this.core.queuedOutlines(record.key)?.size);
   }
 }
+
+/** Their save folder, which may be another one today: below it lie year, month, day, the day's batches, and each batch. */
+const baseOf = (folder: string) => join(folder, '../../../../..');
 
 export function isDirectBatch(record: Readonly<IntakeResultRecord> | null): record is DirectBatchRecord {
   return isDirectIntake(record?.intake);

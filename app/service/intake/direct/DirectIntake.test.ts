@@ -10,11 +10,12 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { copyFile, readdir, statfs } from 'node:fs/promises';
+import { access, copyFile, readdir, statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { isFolderWithinReach } from '../../../node/askFolder.ts';
 import { runtime, setRuntime } from '../../../node/runtime.ts';
 import { changeLanguage, initI18n } from '../../../shared/i18n/i18n.ts';
 import type { PeerMessage } from '../../../shared/mediator/events.ts';
@@ -26,7 +27,13 @@ import { DirectIntake } from './DirectIntake.ts';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
-  return { ...real, copyFile: vi.fn(real.copyFile), readdir: vi.fn(real.readdir), statfs: vi.fn(real.statfs) };
+  return {
+    ...real,
+    access: vi.fn(real.access),
+    copyFile: vi.fn(real.copyFile),
+    readdir: vi.fn(real.readdir),
+    statfs: vi.fn(real.statfs),
+  };
 });
 
 const { userDataDir } = runtime();
@@ -244,4 +251,17 @@ test('the next start waits for no share that doesn’t answer', async () => {
     path === folder ? new Promise(() => {}) : real(path, options),
   );
   expect(await (await startApplication()).batches.list()).toMatchObject([{ id, status: 'done' }]);
+});
+
+// On Windows, all folders of a drive share one question.
+test.skipIf(process.platform === 'win32')('a dead save folder of earlier batches doesn’t block today’s', async () => {
+  const { direct, batches, set, ended } = await startApplication();
+  const { folder } = await direct.add([userFile('a.pdf')]);
+  await ended();
+  await set({ savePath: home });
+  const real = vi.mocked(access).getMockImplementation()!;
+  onTestFinished(() => void vi.mocked(access).mockImplementation(real));
+  vi.mocked(access).mockImplementation((path) => (path === folder ? new Promise(() => {}) : real(path)));
+  expect(await batches.list()).toMatchObject([{ folderExists: false }]);
+  expect(await isFolderWithinReach(home)).toBe(true);
 });
