@@ -28,7 +28,7 @@ export function fillSheet(
   const rows = pack(boxes, sheet, rotate);
   if (taken.length > 0) {
     // Straight rows without the boxes there often hold more than rows around the areas.
-    const ways = [centred(rows, sheet), rows].map((way) => withoutAreas(way, taken, sheet));
+    const ways = inPlaces(rows, sheet).map((way) => withoutAreas(way, taken, sheet));
     return fullest([...ways, ...packAround(taken, sheet.padding, boxes, emptySheet, rotate)]);
   }
   return coversSome(marks, rows) ? fillBesideMarks(boxes, rows[0]!.box, emptySheet, marks, rotate) : rows;
@@ -49,9 +49,8 @@ function fillBesideMarks(
   const ofThisSheet = boxes.filter((box) => isTooLarge(box) === forLarge);
   const sheet = emptySheet();
   const rows = pack(ofThisSheet, sheet, rotate);
-  const inTheMiddle = centred(rows, sheet);
-  // There, their corners may still pass by round marks.
-  if (forLarge) return coversSome(marks, inTheMiddle) ? rows : inTheMiddle;
+  // Beside round marks, there may still be a place for their corners.
+  if (forLarge) return inPlaces(rows, sheet).find((way) => !coversSome(marks, way)) ?? rows;
 
   const beside = Math.min(...areas.map(({ maxX }) => maxX)) + sheet.padding;
   const below = Math.min(...areas.map(({ maxY }) => maxY)) + sheet.padding;
@@ -59,7 +58,7 @@ function fillBesideMarks(
   return fullest([
     withoutAreas(move(rows, beside, 0), areas, sheet),
     withoutAreas(move(rows, 0, below), areas, sheet),
-    inTheMiddle.filter((packed) => !coversSome(marks, [packed])),
+    ...inPlaces(rows, sheet).map((way) => way.filter((packed) => !coversSome(marks, [packed]))),
     ...packAround(areas, sheet.padding, ofThisSheet, emptySheet, rotate),
     ...packAround(areas, 0, ofThisSheet, emptySheet, rotate),
   ]);
@@ -92,11 +91,13 @@ function sheetWithout(areas: readonly Box[], gap: number, sheet: MaxRects): MaxR
   return sheet;
 }
 
-/** Halfway between the sheet's edges. */
-function centred(packed: readonly PackedBox[], { sheetW, sheetH, padding }: MaxRects): PackedBox[] {
+/** Halfway between the sheet's edges, and at each of them. */
+function inPlaces(packed: readonly PackedBox[], { sheetW, sheetH, padding }: MaxRects): PackedBox[][] {
   const right = packed.reduce((most, { placed: { x, w } }) => Math.max(most, x + w), 0);
   const bottom = packed.reduce((most, { placed: { y, h } }) => Math.max(most, y + h), 0);
-  return move(packed, (sheetW - padding - right) / 2, (sheetH - padding - bottom) / 2);
+  const [aside, down] = [sheetW - padding - right, sheetH - padding - bottom];
+  const shares = [0.5, 0, 1];
+  return shares.flatMap((x) => shares.map((y) => move(packed, x * aside, y * down)));
 }
 
 function move(packed: readonly PackedBox[], aside: number, down: number): PackedBox[] {

@@ -179,6 +179,10 @@ test('pages stay where they were when a margin keeps them off the marks, near th
   expect(card.x + card.y).toBeCloseTo(10.5, 6);
   const [[page]] = nestBoxes(copies(2, 303, 216), sheetW, sheetH, { marks }).pages as [[PlacedSheetBox]];
   expect([page.x, page.y]).toEqual([8.5, 7.5]);
+  const [[large]] = nestBoxes(copies(1, 313, 443), sheetW, sheetH, { marks: marks.slice(0, 1) }).pages as [
+    [PlacedSheetBox],
+  ];
+  expect([large.x, large.y]).toEqual([7, 7]);
 });
 
 test('only a page without any place beside the marks covers them, and the pages beside it none', () => {
