@@ -4,9 +4,6 @@ import { answerWithin, TimeLimitExceeded } from '../../shared/timeLimit.ts';
 /** Also on a slow computer no ordinary page takes as long. */
 const LIMIT_MS = 30_000;
 
-/** A window that nobody sees only gets the time that other programs leave. */
-const UNSEEN_LIMIT_MS = 60_000;
-
 /** Dense drawings have up to a million, and a sheet several of them. Each takes about a kilobyte while its page is drawn. */
 const MAX_OPERATIONS = 4_000_000;
 
@@ -28,8 +25,14 @@ export async function drawInTime(
   pdf: Pick<PDFDocumentProxy, 'loadingTask'>,
   drawing: Pick<RenderTask, 'promise' | 'cancel'>,
 ): Promise<void> {
+  const wasHidden = document.hidden;
+  const inLimit = () => answerWithin(LIMIT_MS, drawing.promise);
   try {
-    await answerWithin(document.hidden ? UNSEEN_LIMIT_MS : LIMIT_MS, drawing.promise);
+    await inLimit().catch((error: unknown) => {
+      // A window that nobody sees only gets the time that other programs leave.
+      if (wasHidden || document.hidden) return inLimit();
+      throw error;
+    });
   } catch (error) {
     if (error instanceof TimeLimitExceeded) {
       drawing.cancel();

@@ -24,16 +24,20 @@ it('opens no earlier output once more: that would close the one on the stage', a
 it.each([
   { name: 'closes a PDF that is never drawn to its end, and leaves it alone from then on', seconds: 30 },
   { name: 'gives it more time while nobody sees the window', hidden: true, seconds: 60 },
-])('$name', async ({ hidden = false, seconds }) => {
+  { name: 'gives it more time when the window is hidden meanwhile', isHiddenLater: true, seconds: 60 },
+])('$name', async ({ hidden = false, isHiddenLater = hidden, seconds }) => {
   vi.useFakeTimers();
-  vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden }));
+  const page = Object.assign(new EventTarget(), { hidden });
+  vi.stubGlobal('document', page);
   const pdf = { loadingTask: { destroy: vi.fn(async () => undefined) } } as unknown as PDFDocumentProxy;
   const load = vi.spyOn(pdfCache, 'load').mockClear().mockResolvedValue(pdf);
   const drawing = { promise: new Promise<void>(() => {}), cancel: vi.fn() };
   const endless = (page: number) => motif('1', () => drawInTime(pdf, drawing).then(() => canvas), page);
   const pictures = new OutputPictures();
   const picture = pictures.take(endless(1));
-  await vi.advanceTimersByTimeAsync(seconds * 1000 - 1);
+  await vi.advanceTimersByTimeAsync(3000);
+  page.hidden = isHiddenLater;
+  await vi.advanceTimersByTimeAsync(seconds * 1000 - 3001);
   expect(drawing.cancel).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
   expect([await picture, await pictures.take(endless(2))]).toEqual([null, null]);
