@@ -5,10 +5,10 @@ import { isDirectIntake } from '../../../shared/intake/directIntake.ts';
 import { isAiName } from '../../../shared/intake/madeNames.ts';
 import type { CustomerIntakeSettings } from '../../../shared/settings/customerIntake.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import type { FileToInspect } from '../inspection/FileToInspect.ts';
 import { refResultKey } from '../records/keys.ts';
 import type { PrintCopyNews } from '../report/printCopyItem.ts';
 import type { InspectionOrder } from '../steps.ts';
+import type { Reach } from '../workWithinReach.ts';
 import { type FileToImpose, ImposeSends } from './ImposeSends.ts';
 import { notePrintCopy } from './notePrintCopy.ts';
 import { PrintCopies } from './PrintCopies.ts';
@@ -29,10 +29,8 @@ function orderFolder({ targetDir, ref }: InspectionOrder): string {
 }
 
 /** A file that is ready, as far as its delivery goes. */
-export interface FinishedFile
-  extends InspectionOrder,
-    Pick<FileToInspect, 'reach'>,
-    Pick<FileToImpose, 'damaged' | 'content'> {
+export interface FinishedFile extends InspectionOrder, Pick<FileToImpose, 'damaged' | 'content'> {
+  reach: Pick<Reach, 'confirm'>;
   /** A PDF of the same name is printed in its place. */
   aiSibling: object | null;
 }

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { basename, join } from 'node:path';
 import { runtime } from '../../../node/runtime.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
-import type { FileToInspect } from '../inspection/FileToInspect.ts';
 import type { PrintCopyNews, PrintCopyState } from '../report/printCopyItem.ts';
+import type { Reach } from '../workWithinReach.ts';
 import { FittedCopies, type Fitting } from './FittedCopies.ts';
 import { normJobSummary } from './normSummary.ts';
 import { type CopyOrder, type PrintCopyItem, PrintCopyQueue, type RetryOutcome } from './PrintCopyQueue.ts';
@@ -51,7 +51,7 @@ export class PrintCopies {
   async announce(
     { src, srcBase }: Pick<CopyOrder, 'src' | 'srcBase'>,
     file: CopiedFile,
-    { pages, wasAnnounced, reach }: { pages: number; wasAnnounced: boolean } & Pick<FileToInspect, 'reach'>,
+    { pages, wasAnnounced, reach }: { pages: number; wasAnnounced: boolean; reach: Pick<Reach, 'confirm'> },
   ): Promise<() => Promise<PrintCopyNews | null>> {
     const { jobs } = this.core;
     const { printNormalize } = await this.core.settings();
