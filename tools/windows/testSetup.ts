@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { buildWhenChanged } from '../build.js';
 import { root } from '../target.js';
 import { windowsProgram } from './windowsProgram.js';
 import {
@@ -17,6 +18,7 @@ import {
 /** The Windows form of the sources under test, and a Windows to run it on. */
 export default async function setup(): Promise<() => void> {
   await prepareWine();
+  await buildWhenChanged(); // Some tests have the application's pages in this computer's browser.
   execFileSync(process.execPath, [join(root, 'tools/build.js'), '--windows'], { stdio: 'inherit' });
   rmSync(installedBuild, { recursive: true, force: true });
   mkdirSync(dirname(installedBuild), { recursive: true });

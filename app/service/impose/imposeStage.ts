@@ -68,9 +68,11 @@ export class ImposeStage {
     const { jobs } = this.service;
     const isOnItsWay = ({ status, auto }: ImposeJob) =>
       ['queued', 'running'].includes(status) || auto?.phase === 'auto' || (auto?.exportedBy && !auto.moved);
-    do await new Promise((resolve) => setTimeout(resolve, 5));
-    while (jobs.list.some(isOnItsWay));
-    await jobs.store(); // After all that is being written: a run ends with it.
+    do {
+      do await new Promise((resolve) => setTimeout(resolve, 5));
+      while (jobs.list.some(isOnItsWay));
+      await jobs.store(); // After all that is being written: a run ends with it.
+    } while (jobs.list.some(isOnItsWay)); // A file may have come meanwhile.
     return jobs.list.map(({ status }) => status);
   }
 

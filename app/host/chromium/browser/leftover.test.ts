@@ -17,8 +17,8 @@ afterEach(() => {
 });
 
 async function start(...args: string[]): Promise<void> {
-  running = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', '--', ...args]);
-  await once(running, 'spawn');
+  running = spawn(process.execPath, ['-e', 'console.log("runs"); setInterval(() => {}, 1000)', '--', ...args]);
+  await once(running.stdout!, 'data'); // Only from then on the system is sure to tell its arguments.
   await noteBrowser(profileDir, running.pid!);
 }
 
