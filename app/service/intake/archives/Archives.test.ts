@@ -248,6 +248,27 @@ test('an archive whose share goes away in the middle is unpacked when that is ba
   expect(unzipJob()).toMatchObject({ state: 'done', summary: { code: null, pdf: 2 } });
 });
 
+test.each<{ done: string; policy: Partial<OriginalsPolicy>; line: string }>([
+  { done: 'put away', policy: {}, line: "'원본' 폴더로 옮김" },
+  { done: 'deleted', policy: { mode: 'discard', retention: false }, line: '원본: 지움' },
+])('an archive is reported as $done, though its share goes away right after that', async ({ policy, line }) => {
+  const zip = received([{ name: 'a.pdf' }]);
+  await archives.queue({ ...zip, policy: { ...zip.policy, ...policy } });
+  const real = vi.mocked(rename).getMockImplementation()!;
+  const report = join(customer, INSPECT_REPORT_NAME);
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (to === report) renameSync(stage.base, `${stage.base} away`);
+    return real(from, to);
+  });
+  const suspend = vi.spyOn(stage.core.jobs, 'suspend');
+  inspected[0]?.archive?.ended?.(null);
+  await vi.waitFor(() => expect(suspend).toHaveBeenCalled(), 20_000);
+  vi.mocked(rename).mockImplementation(real);
+  renameSync(`${stage.base} away`, stage.base);
+  await vi.waitFor(() => expect(readFileSync(report, 'utf8')).toContain(line), 20_000);
+  expect(existsSync(zip.filePath)).toBe(false);
+});
+
 test('an archive stays packed when its files would fill the disk', async () => {
   const almostFull = { bavail: 10 * 2 ** 30 + 6, bsize: 1 } as Awaited<ReturnType<typeof statfs>>;
   vi.mocked(statfs).mockResolvedValueOnce(almostFull);
@@ -283,7 +304,7 @@ test('it is removed also where the share comes back only after that start', asyn
   await vi.waitFor(() => expect(content()).toEqual([]));
 });
 
-test('killed while the files get their names, the next start gives the others theirs', async () => {
+test('killed while the files get their names, the next start removes all: the archive comes again', async () => {
   const real = vi.mocked(rename).getMockImplementation()!;
   const members = (from: unknown) => String(from).includes('.qk-unzip-');
   let named = 0;
@@ -299,5 +320,22 @@ test('killed while the files get their names, the next start gives the others th
     inspect() {},
     sendSummary() {},
   }).start();
-  expect(content()).toEqual(['a.pdf', 'b.pdf', 'c.pdf', 'order.zip']);
+  expect(content()).toEqual(['order.zip']);
+});
+
+test('a share that goes away between two names leaves no file twice', async () => {
+  const real = vi.mocked(rename).getMockImplementation()!;
+  let named = 0;
+  let isAway = false;
+  vi.mocked(rename).mockImplementation(async (from, to) => {
+    if (!isAway && String(from).includes('.qk-unzip-') && ++named === 2) renameSync(stage.base, `${stage.base} away`);
+    isAway ||= !existsSync(stage.base);
+    return real(from, to);
+  });
+  const unpacked = archives.queue(received([{ name: 'a.pdf' }, { name: 'b.pdf' }]));
+  await vi.waitFor(() => expect([isAway, unzipJob()?.state]).toEqual([true, 'queued']), 20_000);
+  vi.mocked(rename).mockImplementation(real);
+  renameSync(`${stage.base} away`, stage.base);
+  await unpacked;
+  expect(content()).toEqual(['a.pdf', 'b.pdf', 'order.zip']);
 });

@@ -179,7 +179,7 @@ export class Archives {
   async #release(archive: OpenArchive): Promise<void> {
     archive.pending -= 1;
     if (archive.pending !== 0) return;
-    const finish = () => finishArchive(this.core, this.originals, archive, this.next.sendSummary);
+    const finish = (reach: Reach) => finishArchive(this.core, this.originals, archive, this.next.sendSummary, reach);
     await workWithinReach(this.core, this.#finishing, archive.zip, finish);
     this.#open.delete(archive);
   }

@@ -11,20 +11,23 @@ import type { IntakeCore } from '../IntakeCore.ts';
 interface Unpacking {
   folder: string;
   files: readonly MemberFile[];
-  /** Every file is written whole. */
-  complete: boolean;
 }
 
 interface MemberFile {
   temporary: string;
   /** The name that it is to get. */
   name: string;
+  /** Where it lies as soon as its temporary name is gone. */
+  path?: string;
 }
 
 export interface PlacedFile {
   name: string;
   path: string;
 }
+
+/** In folders whose share was away: their archives are unpacked again after that. */
+const removals = new Map<string, Promise<void>>();
 
 /**
  * The files of the archive that is being unpacked; there is one at a time. They lie in the customer's folder under
@@ -33,25 +36,22 @@ export interface PlacedFile {
 export class MemberFiles {
   private constructor(
     private readonly core: IntakeCore,
-    private readonly unpacking: Unpacking,
+    private unpacking: Unpacking,
   ) {}
 
   static async begin(core: IntakeCore, folder: string, names: readonly string[]): Promise<MemberFiles> {
+    await removals.get(folder);
     const token = `${process.pid}${Date.now().toString(36)}`;
     const files = names.map((name, index) => ({ temporary: join(folder, `.qk-unzip-${token}-${index}.part`), name }));
-    const unpacking = { folder, files, complete: false };
+    const unpacking = { folder, files };
     await writeRecord(notePath(), unpacking);
     return new MemberFiles(core, unpacking);
   }
 
-  /** Puts in order what an application that was killed has left. */
+  /** Removes what an application that was killed has left: the archive is unpacked anew. */
   static async tidyUp(core: IntakeCore): Promise<void> {
     const unpacking = await readRecord(notePath(), isUnpacking);
-    if (!unpacking) return;
-    if (!unpacking.complete) return new MemberFiles(core, unpacking).remove();
-    const isLeft = await Promise.all(unpacking.files.map(({ temporary }) => fileExists(temporary)));
-    const files = unpacking.files.filter((_, index) => isLeft[index]);
-    await new MemberFiles(core, { ...unpacking, files }).place();
+    if (unpacking) await new MemberFiles(core, unpacking).remove();
   }
 
   /** Where the files are to be written. */
@@ -62,43 +62,39 @@ export class MemberFiles {
   /** Gives every file its name, or the first one like it that is free. */
   async place(): Promise<PlacedFile[]> {
     const { folder, files } = this.unpacking;
-    await writeRecord(notePath(), { ...this.unpacking, complete: true });
-    const placed = await this.core.withFolderLock(folder, () => this.core.withMoveLock(() => giveNames(folder, files)));
+    const giveNames = async () => {
+      const wanted = files.map(({ name }) => name);
+      const names = await uniqueIntakeNames(folder, wanted);
+      const placed = files.map(({ temporary }, index) => {
+        return { temporary, name: names[index]!, path: join(folder, names[index]!) };
+      });
+      this.unpacking = { folder, files: placed };
+      await writeRecord(notePath(), this.unpacking);
+      for (const { temporary, path } of placed) await renameWhenFree(temporary, path);
+      return placed;
+    };
+    const placed = await this.core.withFolderLock(folder, () => this.core.withMoveLock(giveNames));
     await rm(notePath(), { force: true });
-    return placed;
+    return placed.map(({ name, path }) => ({ name, path }));
   }
 
   async remove(): Promise<void> {
-    const { folder } = this.unpacking;
-    if (await isFolderWithinReach(folder)) await removeAll(this.paths);
-    else void whenWithinReach(folder).then(() => removeAll(this.paths));
-    await rm(notePath(), { force: true });
-  }
-}
-
-async function giveNames(folder: string, files: readonly MemberFile[]): Promise<PlacedFile[]> {
-  const names = await uniqueIntakeNames(
-    folder,
-    files.map(({ name }) => name),
-  );
-  const placed: PlacedFile[] = [];
-  try {
-    for (const [index, { temporary }] of files.entries()) {
-      const name = names[index]!;
-      const path = join(folder, name);
-      await renameWhenFree(temporary, path);
-      placed.push({ name, path });
+    const { folder, files } = this.unpacking;
+    if (await isFolderWithinReach(folder)) await removeAll(files);
+    else {
+      const removal = whenWithinReach(folder).then(() => removeAll(files));
+      removals.set(folder, removal);
     }
-    return placed;
-  } catch (error) {
-    await removeAll(placed.map(({ path }) => path));
-    throw error;
+    await rm(notePath(), { force: true });
   }
 }
 
 /** One that cannot be removed must not keep the others. */
-async function removeAll(paths: readonly string[]): Promise<void> {
-  for (const path of paths) await rm(path, { force: true }).catch(() => undefined);
+async function removeAll(files: readonly MemberFile[]): Promise<void> {
+  for (const { temporary, path } of files) {
+    const hasName = path !== undefined && !(await fileExists(temporary));
+    await rm(hasName ? path : temporary, { force: true }).catch(() => undefined);
+  }
 }
 
 function notePath(): string {

@@ -11,33 +11,34 @@ import type { Originals } from '../originals/Originals.ts';
 import { updateIntakeInspectReport } from '../records/folderLines.ts';
 import { intakeRecordPath } from '../records/inspectRecord.ts';
 import { refResultKey } from '../records/keys.ts';
+import type { Reach } from '../workWithinReach.ts';
 import { reasonOf } from './ArchiveStopped.ts';
 import { archiveOutcome } from './archiveCodes.ts';
 import { aggregateArchiveRecord, isMemberRecord, type MemberRecord } from './archiveRecord.ts';
 import { archiveReportBlock } from './archiveReport.ts';
 import { countsOf, type OpenArchive, unzipSummary } from './openArchive.ts';
 
-/** Puts the archive itself away, and writes down what was in it and what became of it. It never fails. */
+/**
+ * Puts the archive itself away, and writes down what was in it and what became of it. It fails only when its share has
+ * gone, and then can be called again.
+ */
 export async function finishArchive(
   core: IntakeCore,
   originals: Originals,
   archive: OpenArchive,
   sendSummary: (recordPath: string) => void,
+  reach: Pick<Reach, 'confirm'>,
 ): Promise<void> {
   const { zip, jobId, code, reason } = archive;
   const outcome = archiveOutcome(code);
   let recordPath: string | null = null;
   try {
     const { policy, filePath, targetDir, ref } = zip;
-    const placed = await originals.placeAndApply({
-      policy,
-      filePath,
-      targetDir,
-      type: 'zip',
-      archiveOutcome: outcome,
-      ref,
-      jobId,
-    });
+    const type = 'zip';
+    const file = { policy, filePath, targetDir, type, archiveOutcome: outcome, ref, jobId } as const;
+    const placed = archive.placed ?? (await originals.placeAndApply(file));
+    if (!placed.ok) await reach.confirm();
+    archive.placed = placed; // Its share may go away only after that.
     recordPath = await keepRecord(core, archive, placed);
     if (recordPath) sendSummary(recordPath);
     const placement = placed.pendingDiscard
@@ -50,10 +51,12 @@ export async function finishArchive(
           jobId,
         })
       : placed;
+    if (placement.deleted) archive.placed = placement;
     const reportPath = await reportOn(core, archive, placement);
     core.jobs.update(jobId, { summary: { reportPath } });
     core.jobs.finish(jobId, outcome === 'kept' ? 'failed' : 'done', unzipSummary(archive));
   } catch (error) {
+    await reach.confirm();
     core.logger.warn('[R2Service] 압축 파일 마무리 실패:', messageOf(error));
     core.jobs.finish(jobId, 'failed', { ...unzipSummary(archive), reason: reasonOf(error) });
   }

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import type { JobSummary } from '../../../shared/intake/intakeJobs.ts';
+import type { PlacementOutcome } from '../../../shared/intake/placement.ts';
 import type { IntakeCore } from '../IntakeCore.ts';
 import { refResultKey } from '../records/keys.ts';
 import type { ReceivedFile } from '../steps.ts';
@@ -13,6 +14,8 @@ export interface OpenArchive extends UnpackedArchive {
   pending: number;
   /** Where the inspection records of the others are. */
   memberRecords: string[];
+  /** Where the archive itself lies in the end. */
+  placed?: PlacementOutcome;
 }
 
 /** What is known of it once it is unpacked, also after a restart. */
