@@ -172,7 +172,11 @@ it('exports what the open settings of a file say, and not the sheets from before
   expect(await printed(2)).toContain('new 1');
 
   await click('[data-does=panel][data-value=numbers]');
-  await typeAndSend('newest {page}');
+  // The book is in its folder a moment before the page takes the next export.
+  await soon(async () => {
+    await typeAndSend('newest {page}');
+    expect(await run(`document.querySelector('#imposeUnapplied') !== null`)).toBe(true);
+  });
   await click('[data-answer=discard]');
   expect(await printed(3)).toContain('new 1');
 });
