@@ -231,22 +231,30 @@ test('when one file cannot get its name, none stays', async () => {
   expect(unzipJob()).toMatchObject({ state: 'failed', summary: { code: 'archive_failed', reason: 'EIO' } });
 });
 
-test('an archive whose share goes away in the middle is unpacked when that is back', async () => {
-  const real = vi.mocked(rename).getMockImplementation()!;
-  let isAway = false;
-  vi.mocked(rename).mockImplementation(async (from, to) => {
-    if (!isAway && String(from).includes('.qk-unzip-')) renameSync(stage.base, `${stage.base} away`);
-    isAway ||= !existsSync(stage.base);
-    return real(from, to);
-  });
-  const unpacked = archives.queue(received([{ name: 'a.pdf' }, { name: 'b.pdf' }]));
-  await vi.waitFor(() => expect([isAway, unzipJob()?.state]).toEqual([true, 'queued']), 20_000);
-  vi.mocked(rename).mockImplementation(real);
-  renameSync(`${stage.base} away`, stage.base);
-  await unpacked;
-  await vi.waitFor(() => expect(content()).toEqual(['a.pdf', 'b.pdf', 'order.zip']), 20_000);
-  expect(unzipJob()).toMatchObject({ state: 'done', summary: { code: null, pdf: 2 } });
-});
+test.each([
+  { moment: 'before the first file has its name', renames: 1 },
+  { moment: 'between two names', renames: 2 },
+])(
+  'an archive whose share goes away $moment is unpacked when that is back, and no file lies there twice',
+  async ({ renames }) => {
+    const real = vi.mocked(rename).getMockImplementation()!;
+    let named = 0;
+    let isAway = false;
+    vi.mocked(rename).mockImplementation(async (from, to) => {
+      const isMember = !isAway && String(from).includes('.qk-unzip-');
+      if (isMember && ++named === renames) renameSync(stage.base, `${stage.base} away`);
+      isAway ||= !existsSync(stage.base);
+      return real(from, to);
+    });
+    const unpacked = archives.queue(received([{ name: 'a.pdf' }, { name: 'b.pdf' }]));
+    await vi.waitFor(() => expect([isAway, unzipJob()?.state]).toEqual([true, 'queued']), 20_000);
+    vi.mocked(rename).mockImplementation(real);
+    renameSync(`${stage.base} away`, stage.base);
+    await unpacked;
+    await vi.waitFor(() => expect(content()).toEqual(['a.pdf', 'b.pdf', 'order.zip']), 20_000);
+    expect(unzipJob()).toMatchObject({ state: 'done', summary: { code: null, pdf: 2 } });
+  },
+);
 
 test.each<{ done: string; policy: Partial<OriginalsPolicy>; line: string }>([
   { done: 'put away', policy: {}, line: "'원본' 폴더로 옮김" },
@@ -321,21 +329,4 @@ test('killed while the files get their names, the next start removes all: the ar
     sendSummary() {},
   }).start();
   expect(content()).toEqual(['order.zip']);
-});
-
-test('a share that goes away between two names leaves no file twice', async () => {
-  const real = vi.mocked(rename).getMockImplementation()!;
-  let named = 0;
-  let isAway = false;
-  vi.mocked(rename).mockImplementation(async (from, to) => {
-    if (!isAway && String(from).includes('.qk-unzip-') && ++named === 2) renameSync(stage.base, `${stage.base} away`);
-    isAway ||= !existsSync(stage.base);
-    return real(from, to);
-  });
-  const unpacked = archives.queue(received([{ name: 'a.pdf' }, { name: 'b.pdf' }]));
-  await vi.waitFor(() => expect([isAway, unzipJob()?.state]).toEqual([true, 'queued']), 20_000);
-  vi.mocked(rename).mockImplementation(real);
-  renameSync(`${stage.base} away`, stage.base);
-  await unpacked;
-  expect(content()).toEqual(['a.pdf', 'b.pdf', 'order.zip']);
 });
