@@ -1,8 +1,9 @@
 import { globSync, readFileSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 // The limit is there for what hangs: a busy machine may take its time.
-const common = { setupFiles: ['tools/test-runtime.ts'], testTimeout: 60_000, hookTimeout: 60_000 };
+const common = { setupFiles: ['tools/test-runtime.ts'], testTimeout: 300_000, hookTimeout: 300_000 };
 
 const exclude = ['node_modules', 'dist', '.cache', '**/*.window.test.ts', '**/*.windows.test.ts'];
 
@@ -34,7 +35,7 @@ export default defineConfig({
           name: 'window',
           include: ['**/*.window.test.ts'],
           exclude: ['node_modules', 'dist', '.cache'],
-          maxWorkers: 3,
+          maxWorkers: Math.min(3, availableParallelism()),
           sequence: { groupOrder: 1 },
         },
       },

@@ -6,7 +6,6 @@ import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
-const soon = { timeout: 30_000, interval: 50 };
 const inSettings = (name: string) => join(application.userDataDir, 'settings', name);
 
 beforeAll(async () => {
@@ -24,7 +23,7 @@ const isShown = (selector: string) => run(`document.querySelector('${selector}')
 it('starts in the saved language, shows the kept login, and changes the language without a reload', async () => {
   await shows('#pageTitle', '入稿受付');
   await shows('#moxtrelStatus', 'Studio <b>');
-  await vi.waitFor(async () => expect(await run('sidebarLangSelect.value')).toBe('ja'), soon);
+  await vi.waitFor(async () => expect(await run('sidebarLangSelect.value')).toBe('ja'));
   const withoutText = `[...document.querySelectorAll('[data-i18n]:not([data-i18n-attr])')].filter((element) => !element.textContent)`;
   expect(await run(`${withoutText}.map((element) => element.dataset.i18n)`)).toEqual([]);
 
@@ -61,11 +60,11 @@ it('shows the buttons of the screen, and sends the user to the folder setting th
   await click('[data-menu=customer-intake]');
   expect(await run(buttons)).toEqual([false, false, false]);
   await click('[data-menu=keyring-irregular]');
-  await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(true), soon);
+  await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(true));
   expect(await run(buttons)).toEqual([true, true, true]);
   expect(await text('#hotfolderGuideSub')).toBe('Set the hot folder and output path in Free-form Nesting settings.');
   await click('#hotfolderGuideOpen');
-  await vi.waitFor(async () => expect(await isShown('#settingsModal')).toBe(true), soon);
+  await vi.waitFor(async () => expect(await isShown('#settingsModal')).toBe(true));
   await run(`document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))`);
   expect(await isShown('#settingsModal')).toBe(false);
 
@@ -76,11 +75,11 @@ it('shows the buttons of the screen, and sends the user to the folder setting th
   expect(await isShown('#hotfolderGuide')).toBe(false);
 
   await click('[data-menu=keyring-irregular]');
-  await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(true), soon);
+  await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(true));
   const hotFolderPath = JSON.stringify(join(application.userDataDir, 'hot'));
   await run(`qk.invoke('settings:save', 'hotfolder', { hotFolderPath: ${hotFolderPath} })`);
   await run(`qk.notify('HotfolderSettingsSaved')`);
-  await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(false), soon);
+  await vi.waitFor(async () => expect(await isShown('#hotfolderGuide')).toBe(false));
 });
 
 it('lets files through to the list while the account menu or a message lies above it', async () => {
@@ -93,7 +92,7 @@ it('lets files through to the list while the account menu or a message lies abov
   ];
   for (const [open, cover] of covers) {
     await run(`document.querySelector('.toast .icon-btn')?.click(); ${open}`);
-    await vi.waitFor(async () => expect(await isShown(cover)).toBe(true), soon);
+    await vi.waitFor(async () => expect(await isShown(cover)).toBe(true));
     await application.drop([notes], '#nestThumbsList');
     await shows('.toast', 'Only PDF files are supported.');
   }
@@ -109,7 +108,7 @@ it('saves the settings of a sticker product only when they are whole, and says w
   writeFileSync(inSettings('hotfolder-sticker.json'), '{'); // Damaged, it must not cost the other record.
   await click('[data-menu=sticker-diecut]');
   await click('#settingsBtn');
-  await vi.waitFor(async () => expect(await run(`document.getElementById('stkrGap').value`)).toBe('7'), soon);
+  await vi.waitFor(async () => expect(await run(`document.getElementById('stkrGap').value`)).toBe('7'));
   await click('#stkrSettingsModal [data-tab=cutline]');
   await set('stkrDieCutName', '');
   await click('#stkrSave');
@@ -144,7 +143,7 @@ function heldRecord(key: string) {
   return {
     open,
     write: async (record: object) => {
-      const pipe = await vi.waitFor(open, soon);
+      const pipe = await vi.waitFor(open);
       writeFileSync(pipe, JSON.stringify(record));
       closeSync(pipe);
     },
@@ -157,7 +156,7 @@ it('opens a settings window once, when its values are there, unless the user has
   const answer = async (size: string) => {
     await sizes.write({ sizes: [size] });
     const isListed = `document.querySelector('#stgSizePreset [value="${size}"]') !== null`;
-    await vi.waitFor(async () => expect(await run(isListed)).toBe(true), soon);
+    await vi.waitFor(async () => expect(await run(isListed)).toBe(true));
   };
   await click('[data-menu=keyring-irregular]');
   await click('#settingsBtn');
@@ -181,12 +180,12 @@ it('lets nothing be changed while settings are saved, and opens them again with 
   const modal = '#preprocessSettingsModal';
   await click('[data-menu=preprocess]');
   await click('#settingsBtn');
-  await vi.waitFor(async () => expect(await isShown(modal)).toBe(true), soon);
+  await vi.waitFor(async () => expect(await isShown(modal)).toBe(true));
   const before = heldRecord('preprocess_options'); // It is looked at before it is replaced.
   await run(`preprocessLayer1.value = 'Print', preprocessSave.focus(), preprocessSave.click()`);
   expect(await run(`preprocessLayer1.closest('[inert]') !== null && preprocessSave.disabled`)).toBe(true);
-  await vi.waitFor(async () => expect(await run('document.activeElement === document.body')).toBe(true), soon);
-  const pipe = await vi.waitFor(before.open, soon);
+  await vi.waitFor(async () => expect(await run('document.activeElement === document.body')).toBe(true));
+  const pipe = await vi.waitFor(before.open);
   renameSync(inSettings('.'), inSettings('../away'));
   writeFileSync(pipe, '{}');
   closeSync(pipe);
@@ -199,7 +198,7 @@ it('lets nothing be changed while settings are saved, and opens them again with 
   await run(`preprocessLayer1.value = '', settingsBtn.click()`);
   await before.write({});
   await shows('.toast', 'Preprocessing settings have been saved');
-  await vi.waitFor(async () => expect(await isShown(modal)).toBe(true), soon);
+  await vi.waitFor(async () => expect(await isShown(modal)).toBe(true));
   expect(await run(`[preprocessLayer1.value, preprocessLayer1.closest('[inert]')]`)).toEqual(['Print', null]);
   await application.press('Escape');
 });
@@ -210,7 +209,7 @@ it('shows a settings window with its saved values when the language changes, too
   const isOpen = () => isShown('#preprocessSettingsModal');
   const answer = async (layer1: string) => {
     await record.write({ layer1 });
-    await vi.waitFor(async () => expect(await run('preprocessLayer1.value')).toBe(layer1), soon);
+    await vi.waitFor(async () => expect(await run('preprocessLayer1.value')).toBe(layer1));
   };
   await run('settingsBtn.click()');
   for (const [language, save] of Object.entries({ ja: '保存', en: 'Save' })) {
@@ -229,9 +228,9 @@ it('lets the language be changed as soon as the saved one is shown', async () =>
   const language = heldRecord('language');
   await application.reload();
   await language.write({ lang: 'en' });
-  await vi.waitFor(async () => expect(await run('sidebarLangSelect.disabled')).toBe(true), soon);
+  await vi.waitFor(async () => expect(await run('sidebarLangSelect.disabled')).toBe(true));
   await language.write({ lang: 'ja' });
-  await vi.waitFor(async () => expect(await run('sidebarLangSelect.disabled')).toBe(false), soon);
+  await vi.waitFor(async () => expect(await run('sidebarLangSelect.disabled')).toBe(false));
   expect(await run('sidebarLangSelect.value')).toBe('ja');
   language.remove();
 });

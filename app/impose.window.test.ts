@@ -11,7 +11,6 @@ import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
 const { run, text, click, shows } = pageOf(application);
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
 
 /** Four pages of A4. */
@@ -34,7 +33,7 @@ beforeAll(async () => {
     impose_presets: { version: 1, presets: [{ ...preset!, sheet, output }, ...others], defaultId: preset!.id },
   });
   await application.startForTools();
-  await soon(async () => {
+  await vi.waitFor(async () => {
     await click('[data-menu=impose]');
     expect(await text('.imp-tab.on')).toBe('Jobs');
   });
@@ -52,7 +51,9 @@ it('imposes books that are dropped anywhere on the jobs tab, and leaves out what
   await shows('.notice:last-child', 'Only PDF files can be added.');
   await application.drop([pictures[0]!, ...books, pictures[1]!], '.imp-stage');
   await shows('.notice:last-child', 'Added 3 file(s) — left out 2 non-PDF file(s).');
-  await soon(async () => expect(await jobs()).toEqual(['three.pdf: Imposed', 'two.PDF: Imposed', 'one.pdf: Imposed']));
+  await vi.waitFor(async () =>
+    expect(await jobs()).toEqual(['three.pdf: Imposed', 'two.PDF: Imposed', 'one.pdf: Imposed']),
+  );
   expect(await selected()).toBe('one.pdf');
   expect(await run(`document.querySelector('.imp-pane .drop-over')`)).toBeNull();
 });
@@ -63,14 +64,14 @@ it('leads through the list by mouse and keys', async () => {
   await click('[data-filter=all]');
   await run(`document.querySelector('.imp-job.sel').focus()`);
   await application.press('ArrowUp', 'Enter');
-  await soon(async () => expect(await selected()).toBe('two.PDF'));
+  await vi.waitFor(async () => expect(await selected()).toBe('two.PDF'));
 
   await application.press('Delete');
-  await soon(async () => expect(await jobs()).toEqual(['three.pdf: Imposed', 'one.pdf: Imposed']));
+  await vi.waitFor(async () => expect(await jobs()).toEqual(['three.pdf: Imposed', 'one.pdf: Imposed']));
   expect(await selected()).toBeUndefined();
   expect(await run(`document.activeElement.querySelector('.cut').textContent`)).toBe('one.pdf');
   await click('.imp-job:last-child .imp-job-x');
-  await soon(async () => expect(await jobs()).toEqual(['three.pdf: Imposed']));
+  await vi.waitFor(async () => expect(await jobs()).toEqual(['three.pdf: Imposed']));
 });
 
 it('watches a folder once it is there, and never touches what the user is typing', async () => {
@@ -100,7 +101,9 @@ it('watches a folder once it is there, and never touches what the user is typing
   await shows('#folderQuestion header', "The watched folder doesn't exist×");
   await application.press('Enter'); // Creates it.
   await shows(badge, 'Watching');
-  await soon(() => expect(readdirSync(inUserData('books')).sort()).toEqual(['Perfect', 'Saddle', 'Single', 'Spiral']));
+  await vi.waitFor(() =>
+    expect(readdirSync(inUserData('books')).sort()).toEqual(['Perfect', 'Saddle', 'Single', 'Spiral']),
+  );
 
   // It looks like a cover, and waits for a person.
   writeBook(inUserData('books', 'Saddle', 'cover.pdf'));
@@ -113,7 +116,7 @@ it('watches a folder once it is there, and never touches what the user is typing
     false,
   ]);
   await click('[data-tab=jobs]');
-  await soon(async () => expect(await jobs()).toEqual(['cover.pdf: Warning 1', 'three.pdf: Imposed']));
+  await vi.waitFor(async () => expect(await jobs()).toEqual(['cover.pdf: Warning 1', 'three.pdf: Imposed']));
   expect(await run('document.querySelector("#imposeAutoFolder")')).toBeNull(); // The next opening has its own.
 });
 
@@ -144,13 +147,13 @@ it('exports what the open settings of a file say, and not the sheets from before
       imposeOwnFormat.dispatchEvent(new Event('input', { bubbles: true })); ${andThen}`);
   /** Before the panel has the sheets made anew, and the button waits for them. */
   const typeAndSend = async (format: string) => {
-    await soon(async () => expect(await run(`document.querySelector('${SEND}').disabled`)).toBe(false));
+    await vi.waitFor(async () => expect(await run(`document.querySelector('${SEND}').disabled`)).toBe(false));
     await typeFormat(format, `document.querySelector('${SEND}').click()`);
   };
   /** What is printed on the sheet that was exported last. */
   const printed = async (count: number) => {
     const name = count === 1 ? 'one_imposed.pdf' : `one_imposed (${count - 1}).pdf`;
-    await soon(() => expect(readdirSync(inUserData('sheets'))).toContain(name));
+    await vi.waitFor(() => expect(readdirSync(inUserData('sheets'))).toContain(name));
     const pdf = mupdf.Document.openDocument(readFileSync(inUserData('sheets', name)), 'application/pdf');
     return pdf.loadPage(0).toStructuredText('').asText().trim();
   };
@@ -173,7 +176,7 @@ it('exports what the open settings of a file say, and not the sheets from before
 
   await click('[data-does=panel][data-value=numbers]');
   // The book is in its folder a moment before the page takes the next export.
-  await soon(async () => {
+  await vi.waitFor(async () => {
     await typeAndSend('newest {page}');
     expect(await run(`document.querySelector('#imposeUnapplied') !== null`)).toBe(true);
   });

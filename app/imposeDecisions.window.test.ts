@@ -9,14 +9,13 @@ import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
 const { run, text, click, shows } = pageOf(application);
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
 
 const writeBook = (name: string, ...pages: [w: number, h: number][]) =>
   makePdf(inUserData(name), ...pages.map(([w, h]) => ({ size: [w * perMM, h * perMM] as [number, number] })));
 
 const status = () => text('.imp-job.sel .imp-badge');
-const isImposed = () => soon(async () => expect(await status()).toBe('Imposed'));
+const isImposed = () => vi.waitFor(async () => expect(await status()).toBe('Imposed'));
 /** What the file has of its own, as the application knows it. */
 const overrides = () => run(`window.qk.invoke('impose:state').then(({ jobs }) => jobs[0].overrides)`);
 const type = (field: string, value: string) =>
@@ -35,7 +34,7 @@ beforeAll(async () => {
     impose_presets: { version: 1, presets, defaultId: presets[0]!.id },
   });
   await application.startForTools();
-  await soon(async () => {
+  await vi.waitFor(async () => {
     await click('[data-menu=impose]');
     expect(await text('.imp-side')).toBe('Select a job.');
   });
@@ -45,7 +44,7 @@ afterAll(() => application.remove());
 it('asks once what becomes of pages of unknown size, and keeps the answer through changes taken back', async () => {
   const book = writeBook('odd.pdf', ...Array<[number, number]>(200).fill([151, 163]));
   await application.drop([book], '.imp-stage');
-  await soon(async () => expect(await status()).toBe('Warning 1'));
+  await vi.waitFor(async () => expect(await status()).toBe('Warning 1'));
   await shows('.imp-size h4', 'Warning 1');
   expect(await text('[data-does=ack]')).toBeUndefined();
   await click('[data-does=export][data-value=folder]');
@@ -61,38 +60,40 @@ it('asks once what becomes of pages of unknown size, and keeps the answer throug
   await shows('.imp-panel-st.err', 'Trim size must be 10–2000 mm');
   await type('imposeOwnWidth', '151');
   await type('imposeOwnHeight', '163');
-  await soon(async () => expect(await overrides()).toEqual({ trim: { auto: false, w: 151, h: 163, bleed: 0 } }));
+  await vi.waitFor(async () => expect(await overrides()).toEqual({ trim: { auto: false, w: 151, h: 163, bleed: 0 } }));
   await application.press('Escape');
-  await soon(async () => expect(await overrides()).toEqual({ sizeChoice: 'fit' }));
+  await vi.waitFor(async () => expect(await overrides()).toEqual({ sizeChoice: 'fit' }));
   await isImposed();
   await shows('.imp-size h4', 'Your choices');
 });
 
 it('imposes one file with other page numbers while they are typed, and sends it out like that', async () => {
   await click('#imposeNumbersSwitch');
-  await soon(async () => expect(await overrides()).toMatchObject({ numbers: { enabled: true, format: '{page}' } }));
+  await vi.waitFor(async () =>
+    expect(await overrides()).toMatchObject({ numbers: { enabled: true, format: '{page}' } }),
+  );
   await click('[data-token="{total}"]');
   expect(await run('imposeOwnFormat.value')).toBe('{page}{total}');
   await run('imposeOwnFormat.focus(); imposeOwnFormat.setSelectionRange(0, 0)');
   await application.press('a', 'b');
-  await soon(async () => expect(await overrides()).toMatchObject({ numbers: { format: 'ab{page}{total}' } }));
+  await vi.waitFor(async () => expect(await overrides()).toMatchObject({ numbers: { format: 'ab{page}{total}' } }));
   await shows('.imp-panel-st', 'Shown in the preview — confirm with [Apply and close]; [Cancel] reverts');
   expect(await run('[document.activeElement.id, imposeOwnFormat.selectionStart]')).toEqual(['imposeOwnFormat', 2]);
 
   await click('[data-token="{total}"]');
   await click('[data-does=keepPanel]');
-  await soon(async () =>
+  await vi.waitFor(async () =>
     expect(await row('Page numbers')).toBe(
       'Page numbersOn · Bottom outside · ab{total}{page}{total} · this file only ›',
     ),
   );
   await isImposed();
   await click('[data-does=export][data-value=folder]');
-  await soon(() => expect(readdirSync(inUserData('sheets'))).toEqual(['odd_imposed.pdf']));
+  await vi.waitFor(() => expect(readdirSync(inUserData('sheets'))).toEqual(['odd_imposed.pdf']));
   await shows('.imp-sent .cut', 'Sent: odd_imposed.pdf');
 
   await click('#imposeNumbersSwitch');
-  await soon(async () => expect(await row('Page numbers')).toBe('Page numbersOff · this file only ›'));
+  await vi.waitFor(async () => expect(await row('Page numbers')).toBe('Page numbersOff · this file only ›'));
 });
 
 it('lets the user place each page that is unlike the others, and imposes the book when all are answered', async () => {
@@ -106,7 +107,9 @@ it('lets the user place each page that is unlike the others, and imposes the boo
   await shows('.imp-stopcard > p', '3 page(s) have a different size. Choose how to place each one.');
   await click('[data-does=hold]');
   await shows('.imp-job.sel .imp-badge', 'On hold');
-  await soon(async () => expect(await run(`document.querySelectorAll('.imp-prob canvas').length`)).toBeGreaterThan(0));
+  await vi.waitFor(async () =>
+    expect(await run(`document.querySelectorAll('.imp-prob canvas').length`)).toBeGreaterThan(0),
+  );
   await click('[data-does=rerun]');
   await shows('.imp-job.sel .imp-badge', 'Stopped · mixed page sizes');
   await shows('.imp-stopcard h4', 'Stopped — this file was not imposed');
@@ -141,7 +144,7 @@ it('works out how far the inner sheets of a stitched book move, until the user k
   await shows('.imp-job.sel .cut', 'stitched.pdf');
   await isImposed();
   await choosePreset('builtin-saddle-a5-dup');
-  await soon(async () => expect(await row('Creep compensation')).toBe('Creep compensationOff ›'));
+  await vi.waitFor(async () => expect(await row('Creep compensation')).toBe('Creep compensationOff ›'));
   await click('#imposeCreepSwitch');
   await shows('.imp-creep-calc', '16 sheets (64 pp) · 0.125 mm per sheet · outer sheet 0');
 
@@ -163,7 +166,7 @@ it('works out how far the inner sheets of a stitched book move, until the user k
   await choose('uncoated');
   expect(await line()).toBe('uncoated 100 1.88');
   await click('[data-does=keepPanel]');
-  await soon(async () =>
+  await vi.waitFor(async () =>
     expect(await row('Creep compensation')).toBe('Creep compensationOn · innermost 1.88 mm · this file only ›'),
   );
 });

@@ -7,7 +7,6 @@ import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
 const { run, text, click, shows } = pageOf(application);
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
 
 const field = (path: string) => `document.getElementById('preset.${path}')`;
 const type = (path: string, value: string | number) =>
@@ -23,7 +22,7 @@ const drawnFaces = () =>
 beforeAll(async () => {
   application.saveSettings({ language: { lang: 'en' } });
   await application.startForTools();
-  await soon(async () => {
+  await vi.waitFor(async () => {
     await click('[data-menu=impose]');
     await click('[data-tab=presets]');
     expect(await edited()).toBe('A4 perfect · Indigo A3 Default Perfect binding (2-up) · 430×305 · numbers off');
@@ -44,7 +43,7 @@ it('shows what a new preset does before it is saved, and imposes books with it',
   for (const [path, value] of Object.entries({ 'sheet.w': 320, 'sheet.h': 230, 'trim.w': 148, 'trim.h': 210 }))
     await type(path, value);
   const faces = ['Sheet 1 front', 'Sheet 1 back', 'Sheet 2 front', 'Sheet 2 back'];
-  await soon(async () => expect(await drawnFaces()).toEqual(faces));
+  await vi.waitFor(async () => expect(await drawnFaces()).toEqual(faces));
   await click('#presetSave');
   await shows('.notice:last-child', 'Preset saved.');
   expect(await edited()).toBe('Notebooks Saddle stitch · 320×230 · numbers off');
@@ -55,7 +54,7 @@ it('shows what a new preset does before it is saved, and imposes books with it',
     ...Array(8).fill({ size: [148 * perMM, 210 * perMM] }),
   );
   await application.drop([book], '.imp-stage');
-  await soon(async () => expect(await text('#imposeJobPreset')).toContain('Notebooks'));
+  await vi.waitFor(async () => expect(await text('#imposeJobPreset')).toContain('Notebooks'));
   await run(`imposeJobPreset.selectedIndex = 4; imposeJobPreset.dispatchEvent(new Event('change', { bubbles: true }))`);
   await shows('.imp-toolbar', expect.stringContaining('320 × 230 mm · Duplex'));
   await click('[data-tab=presets]');
@@ -72,16 +71,16 @@ it('keeps what is being edited until the user gives it up, and never loses the l
   expect(await edited()).toMatch(/^Notebooks/);
   await click('[data-preset=builtin-saddle-a4]');
   await click('#presetUnsavedYes');
-  await soon(async () => expect(await edited()).toMatch(/^A4 saddle stitch/));
+  await vi.waitFor(async () => expect(await edited()).toMatch(/^A4 saddle stitch/));
 
   await click('#presetDuplicate');
-  await soon(async () => expect(await edited()).toMatch(/^A4 saddle stitch · A3 \(2\)/));
+  await vi.waitFor(async () => expect(await edited()).toMatch(/^A4 saddle stitch · A3 \(2\)/));
   await click('.imp-presets .imp-job:nth-child(5)');
-  await soon(async () => expect(await edited()).toMatch(/^Notebooks/));
+  await vi.waitFor(async () => expect(await edited()).toMatch(/^Notebooks/));
   for (let left = 5; left > 0; left -= 1) {
     await click('#presetDelete');
     await click('#presetRemovalYes');
-    await soon(async () => expect(await names()).toHaveLength(left));
+    await vi.waitFor(async () => expect(await names()).toHaveLength(left));
   }
   expect(await run('presetDelete.disabled')).toBe(true);
 

@@ -8,7 +8,6 @@ import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
 const { run, text, click, shows } = pageOf(application);
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
 
 /** Each page is as bright as its number says, so that its picture can be told from all others. */
 function greyPage(page: number, width = 148, height = 210): TestPage {
@@ -27,7 +26,7 @@ const imposed = async (name: string, pages: TestPage[]) => {
   const path = makePdf(join(application.userDataDir, name), ...pages);
   const added = (await run(`qk.invoke('impose:jobs:add', { paths: [${JSON.stringify(path)}] })`)) as { ids: string[] };
   const [id = ''] = added.ids;
-  await soon(async () => expect(await text(`[data-id="${id}"] .imp-badge`)).toMatch(/Imposed|Stopped/));
+  await vi.waitFor(async () => expect(await text(`[data-id="${id}"] .imp-badge`)).toMatch(/Imposed|Stopped/));
   await click(`[data-id="${id}"]`);
   return id;
 };
@@ -35,7 +34,7 @@ const imposed = async (name: string, pages: TestPage[]) => {
 beforeAll(async () => {
   application.saveSettings({ language: { lang: 'en' } });
   await application.startForTools();
-  await soon(async () => {
+  await vi.waitFor(async () => {
     await click('[data-menu=impose]');
     expect(await text('.imp-tab.on')).toBe('Jobs');
   });
@@ -47,31 +46,31 @@ it('shows each sheet of a book, flipped to by wheel and keys, and looks at one s
     'book.pdf',
     Array.from({ length: 30 }, (_, at) => greyPage(at + 1)),
   );
-  await soon(async () => expect(await pagesSeen()).toEqual([1, 2]));
+  await vi.waitFor(async () => expect(await pagesSeen()).toEqual([1, 2]));
   await application.turnWheel('.imp-stage', 2);
   await shows('.imp-nav b', 'Sheet 3');
-  await soon(async () => expect(await pagesSeen()).toEqual([5, 6]));
+  await vi.waitFor(async () => expect(await pagesSeen()).toEqual([5, 6]));
 
   await application.turnWheel('.imp-facevp', -6, { withControl: true });
   await shows('#imposeZoom', '299%');
-  await soon(async () => expect(await pagesSeen('.imp-tile')).toEqual([5, 6]));
+  await vi.waitFor(async () => expect(await pagesSeen('.imp-tile')).toEqual([5, 6]));
   await application.press('PageDown', 'ArrowRight');
-  await soon(async () => expect(await pagesSeen('.imp-tile')).toEqual([9, 10]));
+  await vi.waitFor(async () => expect(await pagesSeen('.imp-tile')).toEqual([9, 10]));
   expect(await text('#imposeZoom')).toBe('299%');
 
   await click('[data-sides=back]');
-  await soon(async () => expect(await pagesSeen()).toEqual([10]));
+  await vi.waitFor(async () => expect(await pagesSeen()).toEqual([10]));
   expect(await text('#imposeZoom')).toBe('100%');
   await click('[data-sides=both]');
 
   // Imposed again, the book can be looked at until the new sheets are there.
   const patch: JobPatch = { presetId: 'builtin-saddle-a4' };
   await run(`void qk.invoke('impose:jobs:update', '${id}', ${JSON.stringify(patch)})`);
-  await soon(async () =>
+  await vi.waitFor(async () =>
     expect(await run(`document.querySelector('.imp-stage.rerunning .imp-sheet') !== null`)).toBe(true),
   );
   await shows('.imp-legend', expect.stringMatching(/^The centre of each spread is the fold/));
-  await soon(async () => expect(await pagesSeen()).toEqual([9, 23]));
+  await vi.waitFor(async () => expect(await pagesSeen()).toEqual([9, 23]));
 });
 
 it('shows what has become of a book while another screen was open', async () => {
@@ -81,7 +80,7 @@ it('shows what has become of a book while another screen was open', async () => 
   await run(`qk.invoke('impose:jobs:update', '${id}', { presetId: 'builtin-saddle-a4' })`);
   const status = () =>
     run(`qk.invoke('impose:state').then(({ jobs }) => jobs.find((job) => job.id === '${id}').status)`);
-  await soon(async () => expect(await status()).toBe('ready'));
+  await vi.waitFor(async () => expect(await status()).toBe('ready'));
   await click('[data-menu=impose]');
   await shows('.imp-legend', expect.stringMatching(/^The centre of each spread is the fold/));
 });
@@ -90,6 +89,6 @@ it('shows where pages of a book that stopped would stand out of their cells', as
   const pages = Array.from({ length: 8 }, (_, at) => (at === 4 ? greyPage(5, 210, 148) : greyPage(at + 1)));
   await imposed('mixed.pdf', pages);
   await shows('.imp-strip', '4 sheet(s) · problem sheets: 3 1234');
-  await soon(async () => expect(await pagesSeen('.imp-prob canvas')).toEqual([5, 5]));
+  await vi.waitFor(async () => expect(await pagesSeen('.imp-prob canvas')).toEqual([5, 5]));
   expect(await text('.imp-prob')).toBe('Overflows the cell');
 });

@@ -6,7 +6,6 @@ import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
 const { run, click, shows, text } = pageOf(application);
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
 
 const recordFile = join(application.userDataDir, 'settings', 'customer_intake.json');
 const stored = () => JSON.parse(readFileSync(recordFile, 'utf8'));
@@ -18,7 +17,7 @@ const type = (id: string, value: string) =>
 const isOpen = () => run(`document.getElementById('intakeSettingsModal').checkVisibility()`);
 const open = async () => {
   await click('#intakeSettingsBtn');
-  await soon(async () => expect(await isOpen()).toBe(true));
+  await vi.waitFor(async () => expect(await isOpen()).toBe(true));
 };
 const focused = () => run('document.activeElement.id');
 
@@ -66,14 +65,14 @@ it('leads to what is missing, and creates a folder only when it is told to', asy
 
   await type('stgIntakeSavePath', `"${folder('customers')}"`);
   await click('#stgIntakeSave');
-  await soon(async () => expect(await focused()).toBe('stgIntakePrintCopyPath')); // Not absolute on this system.
+  await vi.waitFor(async () => expect(await focused()).toBe('stgIntakePrintCopyPath')); // Not absolute on this system.
   expect(await text('.toast')).toContain('Enter the print copy path starting with a drive');
 
   await type('stgIntakePrintCopyPath', ` ${folder('rip/hot')} `);
   await click('#stgIntakeSave');
   await shows(`${question} header`, 'The print copy folder does not exist×');
   await application.press('Escape');
-  await soon(async () => expect(await focused()).toBe('stgIntakePrintCopyPath'));
+  await vi.waitFor(async () => expect(await focused()).toBe('stgIntakePrintCopyPath'));
   expect([await isOpen(), existsSync(folder('rip')), stored().savePath]).toEqual([true, false, undefined]);
 
   // Meanwhile the first files were put in by hand.

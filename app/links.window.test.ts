@@ -11,7 +11,6 @@ const web = await new WebServiceStandIn().open();
 const plugin = await new PluginStandIn().open();
 const application = new TestApplication();
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
 const { run, text, click, shows } = pageOf(application);
 
 const layers = [{ name: 'Knife', fixed: true }];
@@ -38,11 +37,11 @@ afterAll(async () => {
 });
 
 it('logs the user in', async () => {
-  await soon(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1));
+  await vi.waitFor(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1));
   await shows('#moxtrelStatus', 'Moxtrel Not Connected');
   // A double click: the second login takes the place of the first, and no failure is shown.
   await run(`for (const _ of [1, 2]) document.querySelector('#moxtrelStatus').click()`);
-  await soon(() => expect(application.log()).toContain('login_result code=ok'));
+  await vi.waitFor(() => expect(application.log()).toContain('login_result code=ok'));
   web.completeLogin();
   await shows('#moxtrelStatus', 'shop@print.example');
   expect(await text('.toast')).toBeUndefined();
@@ -50,8 +49,8 @@ it('logs the user in', async () => {
 
 it('leads who logs in on the admin pages to the own shop', async () => {
   await run(`qk.send('qk:admin:toggle')`);
-  await soon(() => expect(web.pages.map(({ url }) => url)).toContain(`/shop/?t=100&id=${LOGIN_ID}`));
-  await soon(() => expect(web.heard('login')).toMatchObject([{ login_id: LOGIN_ID, token: web.token }]));
+  await vi.waitFor(() => expect(web.pages.map(({ url }) => url)).toContain(`/shop/?t=100&id=${LOGIN_ID}`));
+  await vi.waitFor(() => expect(web.heard('login')).toMatchObject([{ login_id: LOGIN_ID, token: web.token }]));
   await run(`qk.send('qk:admin:close')`);
 });
 
@@ -66,12 +65,12 @@ it('delivers what is handed over while the web service is away', async () => {
     `qk.on('mediator:event', ({ event }) => { window.isOffline ||= event === 'SocketDisconnect'; }), undefined`,
   );
   web.unplug();
-  await soon(async () => expect(await run('window.isOffline')).toBe(true));
+  await vi.waitFor(async () => expect(await run('window.isOffline')).toBe(true));
   for (const feature of ['a', 'b', 'c']) await hand(feature);
   web.plugIn();
-  await soon(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1));
+  await vi.waitFor(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1));
   await hand('d');
-  await soon(() => expect(arrived()).toEqual(['a', 'b', 'c', 'd'].map((feature) => [feature, web.token])));
+  await vi.waitFor(() => expect(arrived()).toEqual(['a', 'b', 'c', 'd'].map((feature) => [feature, web.token])));
   expect(application.log()).toContain('reconnect=true');
   expect(application.log()).not.toContain(web.token);
 });
@@ -87,9 +86,9 @@ it('opens a confirmed sheet in the design application, whose light follows the l
 
   await shows('#nestThumbsCount', 'Waiting: 1');
   const prepared = () => readdirSync(inUserData('hotfolder', 'queued'), { recursive: true }).map(String);
-  await soon(() => expect(prepared()).toContainEqual(expect.stringMatching(/_flattened\.svg$/)));
+  await vi.waitFor(() => expect(prepared()).toContainEqual(expect.stringMatching(/_flattened\.svg$/)));
   await click('#startNesting');
-  await soon(() => expect(plugin.heard('QK_NEST_RESULT')).toHaveLength(1));
+  await vi.waitFor(() => expect(plugin.heard('QK_NEST_RESULT')).toHaveLength(1));
   const [opened] = plugin.heard('QK_NEST_RESULT');
   expect(opened).toMatchObject({ layers, spotColorOption: { spotName: 'CutContour', tint: 1 } });
   expect(existsSync(String(opened?.['filePath']))).toBe(true);

@@ -10,11 +10,9 @@ beforeEach(() => {
 });
 afterEach(() => application.remove());
 
-const soon = { timeout: 30_000, interval: 100 };
-
 test('the window’s page works with the application, and nothing is left when it quits in the middle of a run', async () => {
   const main = await application.startForTools();
-  await vi.waitFor(() => application.run('qk.invoke("settings:load", "language")'), soon);
+  await vi.waitFor(() => application.run('qk.invoke("settings:load", "language")'));
 
   // Page → channel → service → event → page.
   const event = await application.run(`new Promise((resolve) => {
@@ -48,29 +46,29 @@ test('the window’s page works with the application, and nothing is left when i
   mkdirSync(job);
   execFileSync('mkfifo', [join(job, 'original.pdf')]);
   await application.run(`qk.invoke('pdf:preview', { pdfPath: '${job}/original.pdf', outputPath: '${job}/1.png' }), 0`);
-  await vi.waitFor(() => expect(application.processes().join()).toContain('pdf_thumb'), soon);
+  await vi.waitFor(() => expect(application.processes().join()).toContain('pdf_thumb'));
 
   const asked = Date.now();
   main.kill('SIGTERM');
   expect(await exitOf(main)).toBe(0);
   expect(Date.now() - asked).toBeLessThan(30_000); // Long before the engine run would be given up.
-  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]));
 });
 
 test('the application ends, though it still waits for a file that nobody gives it', async () => {
   const main = await application.startForTools();
-  await vi.waitFor(() => application.run('qk.invoke("settings:load", "language")'), soon);
+  await vi.waitFor(() => application.run('qk.invoke("settings:load", "language")'));
   const silent = join(application.userDataDir, 'silent');
   execFileSync('mkfifo', [silent]); // As on a share that is gone, opening it has no end.
   await application.run(`qk.invoke('fs:readFileBase64', ${JSON.stringify(silent)}), 0`);
   main.kill('SIGTERM');
   await exitOf(main);
-  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]));
 });
 
 test('a second start leaves the stage to the first', async () => {
   const first = application.start();
-  await vi.waitFor(() => expect(application.log('daemon-debug.log')).toContain('daemon is ready'), soon);
+  await vi.waitFor(() => expect(application.log('daemon-debug.log')).toContain('daemon is ready'));
   const second = application.start();
   expect(await exitOf(second)).toBe(0);
   expect(application.log().match(/=== main process boot/g)).toHaveLength(2);
@@ -78,5 +76,5 @@ test('a second start leaves the stage to the first', async () => {
 
   first.kill('SIGTERM');
   expect(await exitOf(first)).toBe(0);
-  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]));
 });

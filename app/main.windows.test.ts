@@ -8,13 +8,11 @@ beforeEach(async () => {
 });
 afterEach(() => application.remove());
 
-const soon = { timeout: 60_000, interval: 100 };
-
 /** The window answers, and the engine takes orders. */
 async function isReady(starts = 1): Promise<void> {
-  await vi.waitFor(() => application.run('qk.invoke("settings:load", "language")'), soon);
+  await vi.waitFor(() => application.run('qk.invoke("settings:load", "language")'));
   const ready = () => application.log('daemon-debug.log').match(/daemon is ready/g);
-  await vi.waitFor(() => expect(ready()).toHaveLength(starts), soon);
+  await vi.waitFor(() => expect(ready()).toHaveLength(starts));
 }
 
 test('a second start leaves the stage to the first, and closing the window ends everything', async () => {
@@ -26,16 +24,16 @@ test('a second start leaves the stage to the first, and closing the window ends 
 
   await application.closeWindow();
   expect(await exitOf(first)).toBe(0);
-  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]));
 });
 
 test('when the application is killed, browser and engine go, and the next start works', async () => {
   application.start().kill('SIGKILL');
-  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]));
   const first = application.start();
   await isReady();
   first.kill('SIGKILL');
-  await vi.waitFor(() => expect(application.processes()).toEqual([]), soon);
+  await vi.waitFor(() => expect(application.processes()).toEqual([]));
   // As the user starts it: the program hands over to one with more threads.
   application.environment = { UV_THREADPOOL_SIZE: '' };
   expect(await exitOf(application.start())).toBe(0);

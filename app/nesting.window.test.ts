@@ -8,7 +8,6 @@ import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
-const soon = { timeout: 40_000, interval: 50 };
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
 
 beforeAll(async () => {
@@ -23,7 +22,7 @@ afterAll(() => application.remove());
 
 const { run, text, click, shows } = pageOf(application);
 const isShown = (id: string) => run(`document.getElementById('${id}').checkVisibility()`);
-const becomes = (id: string, shown: boolean) => vi.waitFor(async () => expect(await isShown(id)).toBe(shown), soon);
+const becomes = (id: string, shown: boolean) => vi.waitFor(async () => expect(await isShown(id)).toBe(shown));
 
 /** Goes on from field to field as a user without a mouse does. */
 async function tabTo(selector: string, key = 'Tab'): Promise<void> {
@@ -48,7 +47,7 @@ it('nests dropped parts by keyboard, through a change of language and a reload, 
   await vi.waitFor(async () => {
     await click('[data-menu=keyring-irregular]');
     expect(await text('#pageTitle')).toBe('Free-form Nesting');
-  }, soon);
+  });
   await click('#startNesting');
   await shows('.toast', 'Nothing to nest. Add files first.');
 
@@ -60,7 +59,7 @@ it('nests dropped parts by keyboard, through a change of language and a reload, 
   await application.drop([square, bar], '#nestThumbsList');
   await shows('#nestThumbsCount', 'Waiting: 2');
   const isPreparing = `Boolean(document.querySelector('.thumb-item.processing'))`;
-  await vi.waitFor(async () => expect(await run(isPreparing)).toBe(false), soon);
+  await vi.waitFor(async () => expect(await run(isPreparing)).toBe(false));
   await shows('.thumb-item:has([title="bar.pdf"]) .tags', expect.stringContaining('Fonts not embedded'));
   await run('keyringSelectAll.focus()');
   await tabTo('.thumb-item');
@@ -91,18 +90,16 @@ it('nests dropped parts by keyboard, through a change of language and a reload, 
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
   await shows('#nestingCompleteConfirm', '完了');
   await application.reload();
-  await vi.waitFor(
-    async () => expect(await run('Boolean(document.querySelector("#nestingCompletePdfArea img"))')).toBe(true),
-    soon,
+  await vi.waitFor(async () =>
+    expect(await run('Boolean(document.querySelector("#nestingCompletePdfArea img"))')).toBe(true),
   );
   expect([await text('#nestStatPartsFooter'), await text('#nestingCompleteConfirm')]).toEqual(['13', '完了']);
 
   expect(await run('document.activeElement.id')).toBe('nestingCompleteConfirm');
   await application.press('Enter');
   await becomes('nestingCompleteOverlay', false);
-  await vi.waitFor(
-    () => expect(filesBelow(inUserData('out'))).toEqual([expect.stringMatching(/[\\/]001[\\/]k_\d{6}_001\.pdf$/)]),
-    soon,
+  await vi.waitFor(() =>
+    expect(filesBelow(inUserData('out'))).toEqual([expect.stringMatching(/[\\/]001[\\/]k_\d{6}_001\.pdf$/)]),
   );
   await run(`qk.invoke('i18n:changeLanguage', 'en')`);
 });
@@ -174,7 +171,7 @@ it('prints no copy that has left the list', async () => {
   await shows('#sheetMessageOverlay .window-body', expect.stringContaining('no longer in the list'));
   await application.press('Enter');
   await shows('.summary', 'Total 1|0 Sheet| Placed 0| Unplaced 1');
-  await vi.waitFor(async () => expect(await run(`document.querySelector('${row('poster.pdf')}')`)).toBeNull(), soon);
+  await vi.waitFor(async () => expect(await run(`document.querySelector('${row('poster.pdf')}')`)).toBeNull());
   expect(filesBelow(inUserData('sheets'))).toHaveLength(2);
 
   await setPosters(1);
@@ -197,12 +194,12 @@ it('keeps a sheet in the list when it could not be deleted', async () => {
   file.close();
   await click('#sheetThumbsList .thumb-item button');
   await click('#deleteConfirmYes');
-  await vi.waitFor(async () => expect(await run('document.getElementById("deleteConfirmOverlay")')).toBe(null), soon);
+  await vi.waitFor(async () => expect(await run('document.getElementById("deleteConfirmOverlay")')).toBe(null));
   await run(`qk.invoke('sheetdb:getQueuedJobs')`);
   expect(await text('#sheetThumbsCount')).toBe('Waiting: 3');
   expect(await run('document.querySelectorAll(".sheet-card").length')).toBe(1);
   await run(`qk.notify('ReceiveSheetQueuedList', { queuedJobs: [] })`);
-  await vi.waitFor(async () => expect(await run('document.querySelector(".sheet-card")')).toBe(null), soon);
+  await vi.waitFor(async () => expect(await run('document.querySelector(".sheet-card")')).toBe(null));
 });
 
 it('draws the list pictures of parts that have just got their cut line, also while nobody sees the window', async () => {
@@ -237,7 +234,7 @@ it('keeps news that come while nobody sees the window until it is seen: once, wi
 
   for (const count of [1, 2, 3]) await run(`qk.notify('IntakeNotice', { code: 'retention_disk', count: ${count} })`);
   const news = () => run(`[...document.querySelectorAll('.toasts > [role=status]')].map((each) => each.textContent)`);
-  await vi.waitFor(async () => expect(await news()).toEqual([expect.stringContaining('so 3 temporarily')]), soon);
+  await vi.waitFor(async () => expect(await news()).toEqual([expect.stringContaining('so 3 temporarily')]));
   await application.minimize(false);
   await shows(download, undefined);
   await run('window.setTimeout = inTime, undefined');
@@ -264,7 +261,7 @@ it('takes a finished sheet by its own product, and shows one without cut ink who
   await becomes('nestingCompleteOverlay', true);
   await click('#nestingCompleteConfirm');
   const accepted = () => run('window.accepted');
-  await vi.waitFor(async () => expect(await accepted()).toEqual(['NestingStickerCompleteConfirmed stickers']), soon);
+  await vi.waitFor(async () => expect(await accepted()).toEqual(['NestingStickerCompleteConfirmed stickers']));
 });
 
 it('covers a page that was loaded in the middle of a run, and tells why the run stopped', async () => {

@@ -7,7 +7,6 @@ import { drives, windowsPath } from '../tools/windows/wine.ts';
 import { pageOf } from './testPage.ts';
 
 const application = new WindowsApplication();
-const soon = { timeout: 90_000, interval: 100 };
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
 /** Its path is longer than the 260 characters that many programs of Windows can take. */
 const output = join(
@@ -31,7 +30,7 @@ afterAll(() => application.remove());
 
 const { run, text, click, shows } = pageOf(application);
 const isShown = (id: string) => run(`document.getElementById('${id}').checkVisibility()`);
-const becomes = (id: string, shown: boolean) => vi.waitFor(async () => expect(await isShown(id)).toBe(shown), soon);
+const becomes = (id: string, shown: boolean) => vi.waitFor(async () => expect(await isShown(id)).toBe(shown));
 
 function sheets(): string[] {
   return existsSync(output)
@@ -45,18 +44,17 @@ it('nests parts that were dropped and that came through the hot folder, and deli
   await vi.waitFor(async () => {
     await click('[data-menu=keyring-irregular]');
     expect(await text('#pageTitle')).toBe('Free-form Nesting');
-  }, soon);
+  });
   const part = (name: string) => makePdf(inUserData(name), { size: [80, 80], content: '1 0 0 rg 10 10 60 60 re f' });
   await application.drop([part('하트 (1).pdf')], '#nestThumbsList');
   await shows('#nestThumbsCount', 'Waiting: 1');
   copyFileSync(part('별.pdf'), inUserData('작업 폴더', '별 2.pdf'));
-  await vi.waitFor(async () => expect(await text('#nestThumbsCount')).toBe('Waiting: 2'), soon);
-  await vi.waitFor(
-    async () => expect(await run(`Boolean(document.querySelector('.thumb-item.processing'))`)).toBe(false),
-    soon,
+  await vi.waitFor(async () => expect(await text('#nestThumbsCount')).toBe('Waiting: 2'));
+  await vi.waitFor(async () =>
+    expect(await run(`Boolean(document.querySelector('.thumb-item.processing'))`)).toBe(false),
   );
   await click('#startNesting');
   await becomes('nestingCompleteOverlay', true);
   await click('#nestingCompleteConfirm');
-  await vi.waitFor(() => expect(sheets()).toEqual([expect.stringMatching(/001\/k_\d{6}_001\.pdf$/)]), soon);
+  await vi.waitFor(() => expect(sheets()).toEqual([expect.stringMatching(/001\/k_\d{6}_001\.pdf$/)]));
 });

@@ -6,7 +6,6 @@ import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
-const soon = { timeout: 30_000, interval: 50 };
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
 const saved = (name: string) => JSON.parse(readFileSync(inUserData('settings', name), 'utf8'));
 
@@ -27,7 +26,7 @@ const quantity = (name: string) => run(`document.querySelector('${row(name)} .th
 it('asks for its folders, and saves the settings', async () => {
   await shows('#pageTitle', 'Customer Intake');
   await click('[data-menu=keyring-irregular]');
-  await vi.waitFor(async () => expect(await run('hotfolderGuide.checkVisibility()')).toBe(true), soon);
+  await vi.waitFor(async () => expect(await run('hotfolderGuide.checkVisibility()')).toBe(true));
   await click('#hotfolderGuideOpen');
   await click('#stgSave');
   await shows('.settings-notification', 'Please set the Hot Folder path and Nesting output path');
@@ -36,7 +35,7 @@ it('asks for its folders, and saves the settings', async () => {
   await run(`stgHotfolder.value = ${drop}; stgOutputPath.value = ${out}; stgGap.value = '1.5'`);
   await click('#stgSave');
   await shows('.settings-notification', 'Settings have been saved');
-  await vi.waitFor(async () => expect(await run('hotfolderGuide.checkVisibility()')).toBe(false), soon);
+  await vi.waitFor(async () => expect(await run('hotfolderGuide.checkVisibility()')).toBe(false));
   expect(saved('hotfolder.json')).toMatchObject({ hotFolderPath: inUserData('drop'), enabled: true });
   expect(saved('nesting_options.json')).toMatchObject({ gap: 1.5, width: 600, nfpRotations: '0,180' });
 });
@@ -54,7 +53,7 @@ it('takes every drop in while earlier files are still being prepared, and tells 
   await shows('.toast', '1 files have been added, 4 could not be copied: a.pdf, b.pdf, c.pdf …');
   expect(await text('#nestDropProgress')).toMatch(/^● Preparing PDF file\.\.\. \d+sec$/);
   await application.drop([blank], '#nestThumbsList');
-  await vi.waitFor(async () => expect(await run('nestDropProgress.checkVisibility()')).toBe(false), soon);
+  await vi.waitFor(async () => expect(await run('nestDropProgress.checkVisibility()')).toBe(false));
   await shows('#nestThumbsCount', 'Waiting: 1 Failed: 1');
   expect(await text(`${row('blank.pdf')} .reason`)).toBe('No paths found');
   expect(await text(`${row('heart <1>.pdf')} .tags`)).toBe('Auto cut line');
@@ -155,7 +154,7 @@ it('deletes the ticked parts with their folders, and finds the others after a re
     if (event === 'ReceiveQueuedList') window.firstList ??= data;
   })`);
   await run(`qk.notify('HOTFOLDER.GET_QUEUED_LIST', { receive: 'HOTFOLDER.RECEIVE_QUEUED_LIST' })`);
-  await vi.waitFor(async () => expect(await run('firstList.queuedFolders.length')).toBe(2), soon);
+  await vi.waitFor(async () => expect(await run('firstList.queuedFolders.length')).toBe(2));
   await click(row('blank.pdf'));
   await shows('.stage-head .cut', 'blank.pdf');
   await run(`document.querySelector('${row('blank.pdf')}').focus()`);
@@ -169,14 +168,14 @@ it('deletes the ticked parts with their folders, and finds the others after a re
   // A list that was read before the deletion comes late, with a part that is new.
   await run(`firstList.queuedFolders.push({ ...firstList.queuedFolders[0], job_id: 'new', file_name: 'new.pdf' })`);
   await run(`qk.notify('HOTFOLDER.RECEIVE_QUEUED_LIST', firstList)`);
-  await vi.waitFor(async () => expect(await run(partNames)).toContain('new.pdf'), soon);
+  await vi.waitFor(async () => expect(await run(partNames)).toContain('new.pdf'));
   expect(await run(partNames)).not.toContain('blank.pdf');
 
   await application.reload();
   await vi.waitFor(async () => {
     await click('[data-menu=keyring-irregular]');
     expect(await text('#nestThumbsCount')).toBe('대기: 1');
-  }, soon);
+  });
   expect(await quantity('heart <1>.pdf')).toBe('42'); // As it was typed.
 });
 

@@ -8,7 +8,6 @@ import { pageOf } from './testPage.ts';
 const plugin = await new PluginStandIn().open();
 const application = new TestApplication();
 const { run, text, click, shows } = pageOf(application);
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 40_000, interval: 50 });
 
 const files = Object.fromEntries(
   ['logo.AI', 'badge.eps', 'card.pdf', 'poster.ai', 'notes.txt'].map((name) => [
@@ -47,7 +46,7 @@ it('asks for the folder of the results until the settings name one', async () =>
   await run(`document.getElementById('preprocessOutputPath').value = '/done'`);
   await run(`document.getElementById('preprocessLayer1').value = ' Design '`);
   await click('#preprocessSave');
-  await soon(async () => expect(await run(`document.getElementById('hotfolderGuide').hidden`)).toBe(true));
+  await vi.waitFor(async () => expect(await run(`document.getElementById('hotfolderGuide').hidden`)).toBe(true));
 });
 
 it('lets the user out when Illustrator falls silent, and still takes its late answers for the right file', async () => {
@@ -64,7 +63,7 @@ it('lets the user out when Illustrator falls silent, and still takes its late an
   plugin.silentFrom = 1;
   await click('#preprocessStart');
   await shows('.toast span', '"logo.AI" is already open in Illustrator.');
-  await soon(async () => expect(await rows()).toEqual(['logo.AI 2 items', 'badge.eps']));
+  await vi.waitFor(async () => expect(await rows()).toEqual(['logo.AI 2 items', 'badge.eps']));
   expect(lastOrder()).toMatchObject({
     filePaths: [files.logo, files.badge],
     options: {
@@ -75,13 +74,13 @@ it('lets the user out when Illustrator falls silent, and still takes its late an
     },
   });
   expect(await text('#preprocessSpinnerOverlay small')).toBe('logo.AI (1/2)');
-  await soon(async () => expect(await run(`document.querySelector('.silent').checkVisibility()`)).toBe(true));
+  await vi.waitFor(async () => expect(await run(`document.querySelector('.silent').checkVisibility()`)).toBe(true));
   await click('.silent button');
   expect(await isCovered()).toBe(false);
 
   await click('#preprocessList .file button');
   plugin.send({ type: 'QK_PREPROCESS_GROUP_PROGRESS', fileIndex: 1, groupCount: 3, groupTotal: 3 });
-  await soon(async () => expect(await rows()).toEqual(['badge.eps 3 items']));
+  await vi.waitFor(async () => expect(await rows()).toEqual(['badge.eps 3 items']));
   await click('#preprocessStart');
   await shows('.toast', 'All files have already been completed.');
 });
@@ -100,9 +99,9 @@ it('sends only what is not done, and marks a file without the layers', async () 
 
 it('uncovers the window when the link to Illustrator drops, and says that nothing can start without it', async () => {
   plugin.send({ type: 'QK_PREPROCESS_START', fileName: 'card.pdf', fileIndex: 0, fileTotal: 2 });
-  await soon(async () => expect(await isCovered()).toBe(true));
+  await vi.waitFor(async () => expect(await isCovered()).toBe(true));
   plugin.unplug();
-  await soon(async () => expect(await isCovered()).toBe(false));
+  await vi.waitFor(async () => expect(await isCovered()).toBe(false));
   expect(await text('.toast')).toMatch(/^The connection to Illustrator was lost/);
   await click('#preprocessStart');
   await shows('.toast span', 'Illustrator is not connected. Open it, then start again.');

@@ -15,7 +15,6 @@ import { TestApplication } from './testApplication.ts';
 import { pageOf } from './testPage.ts';
 
 const application = new TestApplication();
-const soon = { timeout: 40_000, interval: 50 };
 const inUserData = (...names: string[]) => join(application.userDataDir, ...names);
 
 /** 64 by 85 mm, with a cut line on the layer "Die Cut". */
@@ -43,7 +42,7 @@ afterAll(() => application.remove());
 const { run, text, click, shows } = pageOf(application);
 const row = (name: string) => `.thumb-item:has([title="${name}"])`;
 const isThere = (selector: string) => run(`document.querySelector('${selector}') !== null`);
-const appears = (selector: string) => vi.waitFor(async () => expect(await isThere(selector)).toBe(true), soon);
+const appears = (selector: string) => vi.waitFor(async () => expect(await isThere(selector)).toBe(true));
 const filesBelow = (folder: string, ending: string) =>
   (existsSync(folder) ? readdirSync(folder, { recursive: true }) : [])
     .map(String)
@@ -79,7 +78,7 @@ it('makes stickers of dropped pictures, and says below the list how far they are
   await vi.waitFor(async () => {
     await click('[data-menu=sticker-diecut]');
     expect(await text('#pageTitle')).toBe('Die Cut');
-  }, soon);
+  });
   await application.drop([STICKER], '#stickerThumbsList');
   await shows('.toast', 'Unsupported file format. (Only images such as JPG, PNG are supported)');
 
@@ -91,7 +90,7 @@ it('makes stickers of dropped pictures, and says below the list how far they are
   await application.drop([inUserData('disc.PNG'), STICKER], '#stickerThumbsList');
   await shows('.toast', '1 files have been added.');
   await shows(`${row('disc.PNG')} .size`, '46×46mm');
-  await vi.waitFor(async () => expect(await run('stickerProgress.checkVisibility()')).toBe(false), soon);
+  await vi.waitFor(async () => expect(await run('stickerProgress.checkVisibility()')).toBe(false));
   const said = (await run('said')) as string[];
   expect(said).toContain('● Preparing files... (1) 0sec');
   expect(said.join()).toContain('Removing background...');
@@ -100,9 +99,8 @@ it('makes stickers of dropped pictures, and says below the list how far they are
   expect(said).toContain('1 picture is being prepared. It appears here as soon as it is ready.');
 
   await click(`${row('disc.PNG')} [data-action=original]`);
-  await vi.waitFor(
-    async () => expect(await run(`document.querySelector('#tabPdfPreview img')?.naturalWidth`)).toBe(600),
-    soon,
+  await vi.waitFor(async () =>
+    expect(await run(`document.querySelector('#tabPdfPreview img')?.naturalWidth`)).toBe(600),
   );
 });
 
@@ -118,7 +116,7 @@ it('takes a photo to the production PDF: a closed line around each copy, in its 
   await click('#startNesting');
   await appears('#nestingCompleteOverlay.active');
   await click('#nestingCompleteConfirm');
-  await vi.waitFor(async () => expect(await isThere(row('seal.jpg'))).toBe(false), soon);
+  await vi.waitFor(async () => expect(await isThere(row('seal.jpg'))).toBe(false));
 
   const [sheet] = filesBelow(inUserData('cut'), '.pdf').filter((name) => /s_\d{6}_001\.pdf$/.test(name));
   const pdf = openPdf(inUserData('cut', sheet!));
@@ -137,7 +135,7 @@ it('takes a photo to the production PDF: a closed line around each copy, in its 
 it('nests the wanted copies, and keeps those that found no place', async () => {
   copyFileSync(STICKER, inUserData('drop', 'house.pdf'));
   await shows(`${row('house.pdf')} .size`, '64×85mm');
-  await vi.waitFor(() => expect(filesBelow(inUserData('hotfolderSticker'), '_flattened.svg')).toHaveLength(2), soon);
+  await vi.waitFor(() => expect(filesBelow(inUserData('hotfolderSticker'), '_flattened.svg')).toHaveLength(2));
   await run(`document.querySelector('${row('house.pdf')}').focus()`);
   await application.press('2', '0');
   await click('#startNesting');
@@ -162,12 +160,11 @@ it('fills a sheet with one sticker, each time in a folder of its own', async () 
   expect(await isThere('.thumb-quantity-input')).toBe(false);
   for (const number of ['0001', '0002']) {
     await click(row('house.pdf'));
-    await vi.waitFor(
-      () => expect(filesBelow(inUserData('sheets'), '.pdf').join()).toContain(join(number, 'nested.pdf')),
-      soon,
+    await vi.waitFor(() =>
+      expect(filesBelow(inUserData('sheets'), '.pdf').join()).toContain(join(number, 'nested.pdf')),
     );
     await appears('.sheet-card .preview img');
-    await vi.waitFor(async () => expect(await isThere('#nestingSpinnerOverlay.active')).toBe(false), soon);
+    await vi.waitFor(async () => expect(await isThere('#nestingSpinnerOverlay.active')).toBe(false));
   }
   const copies = Number.parseInt(String(await text('.sheet-card header b')).replace('Placed ', ''), 10);
   expect(shapesOnSheet()).toHaveLength(copies + 4); // No copy lies on one of the four register marks.

@@ -78,11 +78,17 @@ export class TestApplication {
       const data = { items: [], files, dragOperationsMask: 1 };
       const drag = (type: string) => send('Input.dispatchDragEvent', { type, x, y, data });
       const knows = async (what: string) => (await send('Runtime.evaluate', { expression: what })).result.value;
-      await drag('dragEnter');
-      do await drag('dragOver');
-      while (!(await knows('files.areWelcome')));
-      await drag('drop');
-      while (!(await knows('files.areDropped'))) await pause(20);
+      const dragAndDrop = async () => {
+        await drag('dragEnter');
+        do await drag('dragOver');
+        while (!(await knows('files.areWelcome')));
+        await drag('drop');
+      };
+      // Once in thousands of times the browser hears of it too late, and lets none fall: after five seconds, again.
+      for (let waits = 0; !(await knows('files.areDropped')); waits += 1) {
+        if (waits % 250 === 0) await dragAndDrop();
+        else await pause(20);
+      }
     });
   }
 
@@ -194,11 +200,14 @@ export class TestApplication {
     const page = targets.find(({ url }) => url.startsWith(origin));
     if (!page) throw new Error(`The main window shows no page of ${origin} yet`);
     const socket = new WebSocket(page.webSocketDebuggerUrl);
+    // A page that is loaded anew may take its line, and the answer, along.
+    const gone = once(socket, 'close').then(() => Promise.reject(new Error('The page has gone')));
+    gone.catch(() => undefined);
     try {
-      await once(socket, 'open');
+      await Promise.race([once(socket, 'open'), gone]);
       return await use(async (method, params) => {
         socket.send(JSON.stringify({ id: 1, method, params }));
-        const [answer] = await once(socket, 'message');
+        const [answer] = await Promise.race([once(socket, 'message'), gone]);
         const { result, error } = JSON.parse(String(answer));
         if (error) throw new Error(error.message);
         return result;

@@ -6,7 +6,6 @@ export function pageOf(application: TestApplication) {
   const run = (script: string) => application.run(script);
   const text = (selector: string) =>
     run(`document.querySelector('${selector}')?.textContent.replace(/\\s+/g, ' ').trim()`);
-  const soon = { timeout: 40_000, interval: 50 };
   return {
     run,
     text,
@@ -24,8 +23,8 @@ export function pageOf(application: TestApplication) {
           if (isOnTop) return element.click() ?? true;
         })()`;
         if (!(await run(isClicked))) throw new Error(`${selector} can't be clicked`);
-      }, soon),
+      }),
     shows: (selector: string, expected: unknown) =>
-      vi.waitFor(async () => expect(await text(selector)).toEqual(expected), soon),
+      vi.waitFor(async () => expect(await text(selector)).toEqual(expected)),
   };
 }

@@ -43,9 +43,6 @@ async function startApplication() {
   return { host, shell, views, services, window, run: (script: string) => window.page.runScript(script) };
 }
 
-/** Waits for something that happens in another process. */
-const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look, { timeout: 20_000 });
-
 let application: Awaited<ReturnType<typeof startApplication>>;
 beforeAll(async () => {
   application = await startApplication();
@@ -64,10 +61,10 @@ test('the manager page stands inside the window, works with the application, and
   } as unknown as ServiceTable['r2'];
 
   // The window's first screen closes the page as long as nobody is signed in.
-  await soon(async () => expect(await run('intakeLoginPrompt.className')).toContain('show'));
+  await vi.waitFor(async () => expect(await run('intakeLoginPrompt.className')).toContain('show'));
   await run('qk.send("qk:manager:open", { x: 300, y: 100, bottom: 50 })');
-  const page = await soon(() => shell.stage.managerView?.page ?? Promise.reject(new Error('No view')));
-  await soon(async () => expect(await page.runScript('window.heard')).toMatchObject({ source: 'qk-bridge' }));
+  const page = await vi.waitFor(() => shell.stage.managerView?.page ?? Promise.reject(new Error('No view')));
+  await vi.waitFor(async () => expect(await page.runScript('window.heard')).toMatchObject({ source: 'qk-bridge' }));
   expect(await page.runScript('window.__QK_HANDOFF__')).toEqual({
     source: 'qk-bridge',
     companyId: '',
@@ -90,11 +87,11 @@ test('the manager page stands inside the window, works with the application, and
     }
     return (await one.runScript('window.clicks')) === 1;
   };
-  await soon(async () => expect(await isClicked(page)).toBe(true));
+  await vi.waitFor(async () => expect(await isClicked(page)).toBe(true));
   await run('qk.send("qk:manager:hide")');
-  await soon(async () => expect(await isClicked(window.page)).toBe(true));
+  await vi.waitFor(async () => expect(await isClicked(window.page)).toBe(true));
   await run('qk.send("qk:manager:show")');
-  await soon(async () => expect(await isClicked(page)).toBe(true));
+  await vi.waitFor(async () => expect(await isClicked(page)).toBe(true));
 
   // On another site the same page interface gets nothing.
   await page.load(`${web.origin.replace('127.0.0.1', 'localhost')}/`);
@@ -111,7 +108,7 @@ test('a login goes out to the browser and comes back to the page', async () => {
   link.identity.onAuthComplete = views.completeAdminLogin;
   link.identity.onAuthInitAck = views.resolveAuthInitAck;
   await link.socket.start();
-  await soon(() => expect(link.socket.connected).toBe(true));
+  await vi.waitFor(() => expect(link.socket.connected).toBe(true));
   const openAddress = vi.spyOn(host.desktop, 'openAddress').mockResolvedValue();
 
   await run('qk.on("qk:auth:complete", (login) => { window.login = login; }), undefined');
@@ -119,10 +116,10 @@ test('a login goes out to the browser and comes back to the page', async () => {
   expect(openAddress).toHaveBeenCalledWith(`${web.origin}/login?state=${state}&source=desktop&lang=ko`);
   const redirectUrl = `${web.origin}/welcome`;
   web.completeLogin({ name: 'Print shop' });
-  await soon(async () =>
+  await vi.waitFor(async () =>
     expect(await run('window.login')).toEqual({ user: { name: 'Print shop' }, redirectUrl, sessionSaved: true }),
   );
-  await soon(() => expect(host.windows().map(({ page }) => page.url)).toContain(redirectUrl));
+  await vi.waitFor(() => expect(host.windows().map(({ page }) => page.url)).toContain(redirectUrl));
   await link.socket.stop();
 });
 
@@ -130,12 +127,12 @@ test('a page of the web service in a window of its own is refused what is not fo
   const { host, run } = application;
   const address = `${web.origin}/shop/`;
   await run(`window.open(${JSON.stringify(address)}), undefined`);
-  const page = await soon(() => {
+  const page = await vi.waitFor(() => {
     const opened = host.windows().find((window) => window.page.url === address);
     return opened?.page ?? Promise.reject(new Error('No window'));
   });
   const question = 'qk.invoke("qk:auth:getCached").catch(({ message }) => message)';
-  await soon(async () => expect(await page.runScript(question)).toBe('This page may not use qk:auth:getCached'));
+  await vi.waitFor(async () => expect(await page.runScript(question)).toBe('This page may not use qk:auth:getCached'));
   expect(await run(question)).toEqual({ user: { name: 'Print shop' } });
   expect(await page.runScript('qk.invoke("intake:direct:list")')).toEqual([]);
 });
@@ -143,7 +140,7 @@ test('a page of the web service in a window of its own is refused what is not fo
 test('the login of the admin pages comes back after a restart, and lies nowhere in clear', async () => {
   const { host, shell, run } = application;
   await run('qk.send("qk:admin:toggle")');
-  await soon(() => expect(existsSync(backupFile)).toBe(true));
+  await vi.waitFor(() => expect(existsSync(backupFile)).toBe(true));
   expect(shell.stage.adminView?.page.url).toBe(`${web.origin}/login/?qk_app=1`);
   await host.close();
   // Only the browser's own store may know it.
@@ -158,7 +155,7 @@ test('the login of the admin pages comes back after a restart, and lies nowhere 
   const store = application.host.session('persist:admin');
   for (const { name } of await store.cookies()) await store.removeCookie(web.origin, name);
   await application.run('qk.send("qk:admin:toggle")');
-  await soon(() =>
+  await vi.waitFor(() =>
     expect(web.pages.at(-1)).toEqual({ url: '/login/?qk_app=1', cookie: expect.stringContaining(LOGIN_COOKIE) }),
   );
 });

@@ -24,7 +24,7 @@ useUnicodeNames();
 
 // By itself it gives up after a second, in which a busy machine may not have written a file. Only what hangs takes so long.
 vi.waitFor = (callback, options) =>
-  waitFor(callback, typeof options === 'number' ? options : { timeout: 30_000, ...options });
+  waitFor(callback, typeof options === 'number' ? options : { timeout: 120_000, ...options });
 
 afterAll(() => {
   // The process may go on to the next file, which must find nothing of this one.

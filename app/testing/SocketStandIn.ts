@@ -7,9 +7,6 @@ export interface Message {
   readonly [field: string]: unknown;
 }
 
-/** A test sees a silent line noticed, and an application that is busy for a moment is not taken for one. */
-const PING = { pingInterval: 500, pingTimeout: 2500 };
-
 /**
  * A peer of the application, played on this machine. Its lines can be ended, cut, silenced and refused, which is how
  * networks and servers fail.
@@ -25,9 +22,11 @@ export abstract class SocketStandIn {
   readonly #lines = new Set<Line>();
   #isUnplugged = false;
 
-  protected constructor(role: string) {
+  /** Each side takes a line on which it has heard nothing for that long for a broken one. A busy machine is slow to speak. */
+  protected constructor(role: string, longestSilenceMs = 60_000) {
     this.#io = new Server(this.#http, {
-      ...PING,
+      pingInterval: 500,
+      pingTimeout: longestSilenceMs,
       allowRequest: ({ url = '' }, decide) =>
         decide(null, new URL(url, 'http://here').searchParams.get('role') === role),
     });

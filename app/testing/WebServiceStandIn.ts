@@ -52,8 +52,8 @@ export class WebServiceStandIn extends SocketStandIn {
   }[] = [];
   #qkId = '';
 
-  constructor() {
-    super('qk');
+  constructor(longestSilenceMs?: number) {
+    super('qk', longestSilenceMs);
   }
 
   /** What the environment variable `QK_WEB_SERVICE` has to say for the application to speak with this one. */

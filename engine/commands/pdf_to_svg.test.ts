@@ -94,26 +94,22 @@ test('prepares the queued parts that need it, each once, whatever is wrong with 
 });
 
 // Windows has no file that opens only when somebody writes.
-test.skipIf(process.platform === 'win32')(
-  'no part waits for a slow one, neither beside it nor after it',
-  async () => {
-    rmSync(join(work, 'queued'), { recursive: true });
-    const pdf = { source_type: 'pdf' };
-    addJob('a slow one', pdf);
-    const slow = join(work, 'queued/a slow one/original.pdf');
-    execFileSync('mkfifo', [slow]); // Opening it takes until somebody would write.
-    addJob('beside', pdf, '50 20 100 50 re f');
+test.skipIf(process.platform === 'win32')('no part waits for a slow one, neither beside it nor after it', async () => {
+  rmSync(join(work, 'queued'), { recursive: true });
+  const pdf = { source_type: 'pdf' };
+  addJob('a slow one', pdf);
+  const slow = join(work, 'queued/a slow one/original.pdf');
+  execFileSync('mkfifo', [slow]); // Opening it takes until somebody would write.
+  addJob('beside', pdf, '50 20 100 50 re f');
 
-    const done = run(cutLines);
-    // However busy the machine is: the slow one would take for ever, and is given up after two minutes.
-    const isMade = (id: string) => expect.poll(() => existsSync(drawing(id)), { timeout: 50_000 }).toBe(true);
-    await isMade('beside');
-    addJob('after', pdf, '50 20 100 50 re f');
-    await isMade('after');
-    closeSync(openSync(slow, 'w'));
-    const reported = (await done).map(({ job_id }) => job_id);
-    expect(reported.at(-1)).toBe('complete');
-    expect(reported.toSorted()).toEqual(['a slow one', 'after', 'beside', 'complete']);
-  },
-  110_000,
-);
+  const done = run(cutLines);
+  // However busy the machine is: the slow one would take for ever, and is given up after two minutes.
+  const isMade = (id: string) => expect.poll(() => existsSync(drawing(id)), { timeout: 50_000 }).toBe(true);
+  await isMade('beside');
+  addJob('after', pdf, '50 20 100 50 re f');
+  await isMade('after');
+  closeSync(openSync(slow, 'w'));
+  const reported = (await done).map(({ job_id }) => job_id);
+  expect(reported.at(-1)).toBe('complete');
+  expect(reported.toSorted()).toEqual(['a slow one', 'after', 'beside', 'complete']);
+});

@@ -48,10 +48,7 @@ async function opacityOf(id: string): Promise<(x: number, y: number) => number> 
 
 const ground = '<rect width="500" height="300" fill="#d8e8f8"/>';
 
-/** The model takes all processors, and others may have work for them too. */
-const whenBusy = { timeout: 240_000 };
-
-test('pictures become stickers: one closed line around all pieces, as far from them as asked', whenBusy, async () => {
+test('pictures become stickers: one closed line around all pieces, as far from them as asked', async () => {
   const discs = [
     { x: 100, y: 150, radius: 50 },
     { x: 400, y: 150, radius: 50 },
@@ -131,7 +128,7 @@ test.each([
     ['disc'],
   ],
   ['crashes, as with an older C++ runtime', "process.kill(process.pid, 'SIGKILL')", ['first disc', 'next disc']],
-])('where the library of the model %s, the background goes', whenBusy, async (_, failure, ids) => {
+])('where the library of the model %s, the background goes', async (_, failure, ids) => {
   const disc = await draw('<circle cx="250" cy="150" r="100" fill="#804020"/>', ground).jpeg().toBuffer();
   for (const id of ids) addJob(id, 'jpg', disc);
   const failures = join(mkdtempSync(join(work, 'failures-')), 'log');

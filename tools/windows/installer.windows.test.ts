@@ -27,7 +27,6 @@ import { drives, startInWine, startOnFullDisk, windowsBuild, windowsNode, window
 const user = join(drives.C, 'users', userInfo().username);
 const installed = join(user, 'AppData/Local/Programs/Moxtrel Bridge');
 const menuEntry = join(user, 'AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Moxtrel Bridge.lnk');
-const soon = { timeout: 60_000, interval: 100 };
 
 let folder: string;
 /** Their installers. */
@@ -42,11 +41,11 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'moxtrel-releases-'));
   older = await release('1.0.0', 'app/only-in-1.0.0.txt');
   newer = await release('1.1.0', 'app/only-in-1.1.0.txt');
-}, 300_000);
+});
 afterAll(() => rmSync(folder, { recursive: true }));
 afterEach(async () => {
   if (existsSync(installed)) await run(join(installed, 'Uninstall.exe'), '/S');
-  await vi.waitFor(() => expect(existsSync(installed)).toBe(false), soon);
+  await vi.waitFor(() => expect(existsSync(installed)).toBe(false));
 });
 
 /** Of the built application, without the largest file, to be quick. */
@@ -90,14 +89,14 @@ test('the application finds, fetches and installs its update, and goes on with t
     copyFileSync(older, join(cache, 'installer.exe'));
     copyFileSync(`${older}.blockmap`, join(cache, 'current.blockmap'));
     const first = application.start();
-    await vi.waitFor(() => expect(application.log()).toContain('Update downloaded: 1.1.0'), soon);
+    await vi.waitFor(() => expect(application.log()).toContain('Update downloaded: 1.1.0'));
     expect(server.sentBytes()).toBeLessThan(statSync(newer).size / 20);
     await application.run('qk.invoke("update:install")');
     expect(await exitOf(first)).toBe(0);
 
-    await vi.waitFor(() => expect(application.log()).toContain('Started. Current version: 1.1.0'), soon);
+    await vi.waitFor(() => expect(application.log()).toContain('Started. Current version: 1.1.0'));
     expect(await application.run('qk.invoke("settings:load", "language")')).toMatchObject({ lang: 'ja' });
-    await vi.waitFor(() => expectWhole('1.1.0'), soon);
+    await vi.waitFor(() => expectWhole('1.1.0'));
 
     // An older update that was fetched before never replaces a newer version.
     expect(await run(older, '/S')).toBe(0);
@@ -108,19 +107,19 @@ test('the application finds, fetches and installs its update, and goes on with t
     await pause(1000);
     expect(existsSync(join(installed, 'program'))).toBe(true);
     await application.closeWindow();
-    await vi.waitFor(() => expect(existsSync(installed)).toBe(false), soon);
+    await vi.waitFor(() => expect(existsSync(installed)).toBe(false));
     expect(existsSync(menuEntry)).toBe(false);
     expect(existsSync(join(application.userDataDir, 'settings/language.json'))).toBe(true);
   } finally {
     await server.close();
     await application.remove();
   }
-}, 300_000);
+});
 
 test('an installation that is cut off leaves the old version, and the next one clears up', async () => {
   await run(older, '/S');
   const killed = start(newer, '/S');
-  await vi.waitFor(() => expect(existsSync(join(installed, 'program.new/app'))).toBe(true), { ...soon, interval: 1 });
+  await vi.waitFor(() => expect(existsSync(join(installed, 'program.new/app'))).toBe(true), { interval: 1 });
   killed.kill('SIGKILL');
   await exitOf(killed);
   expect(installedVersion()).toBe('1.0.0');
@@ -138,12 +137,12 @@ test('while a virus scanner reads the new version, the old one can be started', 
   await run(older, '/S');
   const update = start(newer, '/S');
   const unpacked = join(installed, 'program.new');
-  await vi.waitFor(() => expect(existsSync(unpacked)).toBe(true), { ...soon, interval: 1 });
+  await vi.waitFor(() => expect(existsSync(unpacked)).toBe(true), { interval: 1 });
   update.kill('SIGSTOP');
   // Like an open file, a program that works in the folder keeps it from being renamed.
   const script = "fs.writeFileSync('works', ''); setTimeout(() => {}, 5000)";
   const scanner = startInWine(windowsNode, ['-e', script], { cwd: unpacked });
-  await vi.waitFor(() => expect(existsSync(join(unpacked, 'works'))).toBe(true), soon);
+  await vi.waitFor(() => expect(existsSync(join(unpacked, 'works'))).toBe(true));
   update.kill('SIGCONT');
 
   const program = join(installed, 'program/Moxtrel Bridge.exe');
@@ -164,7 +163,7 @@ test('started in its own folder, the application works elsewhere, or what it ope
   const script = `import { writeFileSync } from 'node:fs'; writeFileSync(${JSON.stringify(windowsPath(note))}, process.cwd());`;
   writeFileSync(join(program, 'app/main.js'), script);
   startInWine(windowsPath(join(program, 'Moxtrel Bridge.exe')), [], { cwd: program });
-  await vi.waitFor(() => expect(readFileSync(note, 'utf8')).toBe(windowsPath(user)), soon);
+  await vi.waitFor(() => expect(readFileSync(note, 'utf8')).toBe(windowsPath(user)));
 });
 
 test('the folder that a user names keeps what is his', async () => {
@@ -179,7 +178,7 @@ test('the folder that a user names keeps what is his', async () => {
   expect(readdirSync(place).sort()).toEqual(['Uninstall.exe', 'program']);
   // Its folder has a second name, as shared and mapped ones do.
   await exitOf(startInWine(`Z:${join(place, 'Uninstall.exe')}`, ['/S']));
-  await vi.waitFor(() => expect(existsSync(place)).toBe(false), soon);
+  await vi.waitFor(() => expect(existsSync(place)).toBe(false));
   expect(existsSync(own)).toBe(true);
 });
 

@@ -21,8 +21,8 @@ export default defineConfig({
     globalSetup: ['tools/windows/testSetup.ts'],
     setupFiles: ['tools/test-runtime.ts'],
     silent: 'passed-only',
-    testTimeout: 120_000,
-    hookTimeout: 120_000,
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
     maxWorkers: 3,
   },
 });

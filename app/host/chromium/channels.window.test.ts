@@ -1,8 +1,8 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { APP_ORIGIN, localFileAddress } from '../../shared/address.ts';
 import type { HostWindow, Sender } from '../index.ts';
 import type { ChromiumHost } from './ChromiumHost.ts';
-import { TestHost, waitFor } from './testHost.ts';
+import { TestHost } from './testHost.ts';
 
 const home = new TestHost({
   'renderer/index.html': `<!doctype html><title>Test</title>
@@ -66,7 +66,7 @@ describe('a page and the application', () => {
     host.channels.on('note', (_, value) => received.push(value));
 
     await run('app.send("note", [undefined, new Date(5), new Uint8Array([1, 2]), { $host: "date" }, NaN, "한\\n"])');
-    await waitFor(() => expect(received).toHaveLength(1));
+    await vi.waitFor(() => expect(received).toHaveLength(1));
     expect(received[0]).toEqual([
       undefined,
       new Date(5),
@@ -87,7 +87,7 @@ describe('a page and the application', () => {
     const long = 'x'.repeat(1e6);
     const news = [{ sheets: 1 }, long, 'short', long, 'last'];
     for (const each of news) window.page.send('news', each);
-    await waitFor(async () => expect(await run('app.heard')).toEqual(news));
+    await vi.waitFor(async () => expect(await run('app.heard')).toEqual(news));
     await run('app.stop()');
     window.page.send('news', 'unheard');
     expect(await run('new Promise((resolve) => setTimeout(() => resolve(app.heard.length), 50))')).toBe(5);

@@ -2,10 +2,10 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, mkdirSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { scriptForProcess } from '../desktop/testProcess.ts';
 import { findBrowser } from './browser/findBrowser.ts';
-import { TestHost, waitFor } from './testHost.ts';
+import { TestHost } from './testHost.ts';
 
 const home = new TestHost({ 'renderer/index.html': '<!doctype html>' });
 let script: Awaited<ReturnType<typeof scriptForProcess>>;
@@ -87,7 +87,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   for (const application of started) application.kill('SIGKILL');
-  await waitFor(() => expect(browsers()).toEqual([]));
+  await vi.waitFor(() => expect(browsers()).toEqual([]));
   await script.remove();
   await home.remove();
 });
@@ -127,7 +127,7 @@ test('a browser that first starts itself anew, as after an update on Windows, is
   const application = await startApplication('ready', { QK_BROWSER: browser });
   expect(readFileSync(starts, 'utf8')).toHaveLength(3);
   application.kill('SIGKILL');
-  await waitFor(() => expect(browsers()).toEqual([]));
+  await vi.waitFor(() => expect(browsers()).toEqual([]));
 });
 
 test('a killed application leaves no browser, not even one that is only starting', async () => {
@@ -137,6 +137,6 @@ test('a killed application leaves no browser, not even one that is only starting
     if (until === 'launched') await new Promise((resolve) => setTimeout(resolve, 200));
     expect(browsers()).not.toEqual([]);
     application.kill('SIGKILL');
-    await waitFor(() => expect(browsers()).toEqual([]));
+    await vi.waitFor(() => expect(browsers()).toEqual([]));
   }
 });

@@ -7,7 +7,7 @@ import type { ChromiumHost } from './ChromiumHost.ts';
 import type { ChromiumView } from './ChromiumView.ts';
 import type { ChromiumWindow } from './ChromiumWindow.ts';
 import { shellManifestId } from './shell/Shell.ts';
-import { openSite, TestHost, waitFor } from './testHost.ts';
+import { openSite, TestHost } from './testHost.ts';
 
 const START = `${APP_ORIGIN}/renderer/index.html`;
 const home = new TestHost({
@@ -97,7 +97,7 @@ describe('cookie stores', () => {
       changes.push(`${removed ? '-' : '+'}${name}=${value}`);
     });
     await view.page.runScript('document.cookie = "page=1; max-age=100"');
-    await waitFor(() => expect(changes).toEqual(['+page=1']));
+    await vi.waitFor(() => expect(changes).toEqual(['+page=1']));
     await session.removeCookie(site.origin, 'page');
     expect(changes).toEqual(['+page=1', '-page=1']);
     await session.flush();
@@ -153,10 +153,10 @@ describe('pages', () => {
       open('${site.origin}/child');
       0;
     }`);
-    await waitFor(() => expect(asked.sort()).toEqual(['/blank', '/child', '/form?', '/named']));
-    await waitFor(() => expect(host.windows()).toHaveLength(2));
+    await vi.waitFor(() => expect(asked.sort()).toEqual(['/blank', '/child', '/form?', '/named']));
+    await vi.waitFor(() => expect(host.windows()).toHaveLength(2));
     const child = host.windows()[1]!;
-    await waitFor(() => expect(child.page.url).toBe(`${site.origin}/child`));
+    await vi.waitFor(() => expect(child.page.url).toBe(`${site.origin}/child`));
     await child.page.runScript('tell("child")');
     await page.runScript('tell("main")');
     expect(senders).toEqual([
@@ -199,7 +199,7 @@ describe('pages', () => {
     host.session('persist:manager').setUserAgent('Tester/1.0');
     await page.load(`${site.origin}/page`);
     // On a busy machine the page before may stop only now.
-    await waitFor(() => expect(events.slice(events.indexOf('to /page'))).toEqual(['to /page', 'loaded', 'stopped']));
+    await vi.waitFor(() => expect(events.slice(events.indexOf('to /page'))).toEqual(['to /page', 'loaded', 'stopped']));
     events.length = 0;
     await page.load(`${site.origin}/page#part`);
     expect(events.filter((event) => event !== 'stopped')).toEqual([]);
@@ -226,7 +226,7 @@ describe('pages', () => {
     const shown = () => page.runScript('document.body.innerText + document.title');
     expect(await shown()).toBe('No line');
     isSiteAway = false;
-    await waitFor(async () => expect(await shown()).toContain('/orders'));
+    await vi.waitFor(async () => expect(await shown()).toContain('/orders'));
     await page.destroy();
   });
 
@@ -237,7 +237,7 @@ describe('pages', () => {
     await new Promise((resolve) => setTimeout(resolve, 300));
     expect(await page.runScript('globalThis.before')).toBe(true);
     page.target.send('Page.crash').catch(() => undefined);
-    await waitFor(async () => expect(await page.runScript('typeof before + typeof tell')).toBe('undefinedfunction'));
+    await vi.waitFor(async () => expect(await page.runScript('typeof before + typeof tell')).toBe('undefinedfunction'));
     expect(home.said.join()).toContain('crashed');
   });
 
@@ -258,14 +258,14 @@ describe('pages', () => {
       }`);
     const own = localFileAddress(home.write('job/original.pdf', 'x'));
     await click(window.page, JSON.stringify(own), 'order.pdf');
-    await waitFor(() => expect(downloads).toEqual([[own, 'order.pdf', expect.any(String)]]));
+    await vi.waitFor(() => expect(downloads).toEqual([[own, 'order.pdf', expect.any(String)]]));
     await view.page.load(site.origin);
     await click(view.page, '"/file"');
     await click(view.page, 'URL.createObjectURL(new Blob(["made here"]))', 'list.csv');
     await click(view.page, '"/refused"');
     // Files of this computer are for the application's own pages.
     await click(view.page, JSON.stringify(own));
-    await waitFor(() => expect(downloads).toHaveLength(4));
+    await vi.waitFor(() => expect(downloads).toHaveLength(4));
     expect(downloads).toEqual(
       expect.arrayContaining([
         ['/file', 'plan 1.pdf', 'x'],
@@ -273,7 +273,7 @@ describe('pages', () => {
         ['/refused', expect.any(String), expect.stringContaining('Error')],
       ]),
     );
-    await waitFor(() => expect(readdirSync(join(home.userDataDir, 'browser-parcels'))).toEqual([]));
+    await vi.waitFor(() => expect(readdirSync(join(home.userDataDir, 'browser-parcels'))).toEqual([]));
   });
 });
 
@@ -284,10 +284,10 @@ describe('views in the window', () => {
     const size = (one: HostView) => one.page.runScript('[innerWidth, innerHeight]');
     window.attachView(view);
     view.setBounds({ x: 260, y: 64, width: 300, height: 200 });
-    await waitFor(async () => expect(await size(view)).toEqual([300, 200]));
+    await vi.waitFor(async () => expect(await size(view)).toEqual([300, 200]));
     window.attachView(other);
     other.setBounds({ x: 0, y: 0, width: 120, height: 90 });
-    await waitFor(async () => expect(await size(other)).toEqual([120, 90]));
+    await vi.waitFor(async () => expect(await size(other)).toEqual([120, 90]));
     await other.page.destroy();
     expect(other.page.destroyed).toBe(true);
   });
@@ -297,21 +297,21 @@ describe('views in the window', () => {
     window.onResize(resized);
     const { width, height } = window.contentSize;
     await view.page.frame.window.setBounds({ width: 800, height: 600 });
-    await waitFor(() => expect(resized).toHaveBeenCalled());
+    await vi.waitFor(() => expect(resized).toHaveBeenCalled());
     expect(window.contentSize.width).toBeLessThan(width);
     expect(window.contentSize.height).toBeLessThan(height);
   });
 
   test('know that the user works in one of them', async () => {
-    await waitFor(async () => expect(await window.isFocused()).toBe(true));
+    await vi.waitFor(async () => expect(await window.isFocused()).toBe(true));
   });
 
   test('come to the front with it when it was minimised', async () => {
     const shell = view.page.frame.window;
     window.minimize();
-    await waitFor(async () => expect((await shell.bounds()).windowState).toBe('minimized'));
+    await vi.waitFor(async () => expect((await shell.bounds()).windowState).toBe('minimized'));
     window.bringToFront();
-    await waitFor(async () => expect((await shell.bounds()).windowState).toBe('normal'));
+    await vi.waitFor(async () => expect((await shell.bounds()).windowState).toBe('normal'));
   });
 
   test('speak only while they can be seen, by their name, and not beyond their end', async () => {
@@ -326,7 +326,7 @@ describe('views in the window', () => {
 
     window.attachView(speaker);
     const answered = asks(speaker.page);
-    await waitFor(async () => expect(await said()).toEqual([[new URL(site.origin).host, 'Sure?', 'OK', 'Cancel']]));
+    await vi.waitFor(async () => expect(await said()).toEqual([[new URL(site.origin).host, 'Sure?', 'OK', 'Cancel']]));
     await inShell(`document.querySelector('dialog button').click()`);
     expect(await answered).toBe(true);
 
@@ -338,10 +338,10 @@ describe('views in the window', () => {
     for (const [page, end] of ends) {
       window.attachView(speaker);
       const unanswered = asks(page);
-      await waitFor(async () => expect(await said()).toHaveLength(1));
+      await vi.waitFor(async () => expect(await said()).toHaveLength(1));
       await end();
       expect(await unanswered).not.toBe(true);
-      await waitFor(async () => expect(await said()).toEqual([]));
+      await vi.waitFor(async () => expect(await said()).toEqual([]));
     }
   });
 
@@ -368,7 +368,7 @@ test('a main window that a crash has taken can be opened again, be it the window
     // Soon after it has opened it would only be lost again.
     const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000);
     crash();
-    await waitFor(() => expect(lost).toHaveBeenCalledTimes(index + 1));
+    await vi.waitFor(() => expect(lost).toHaveBeenCalledTimes(index + 1));
     now.mockRestore();
     await openWindow();
     expect(await window.page.runScript('typeof tell')).toBe('function');
@@ -392,7 +392,7 @@ test('the window opens also when its menu was used to uninstall its frame', asyn
   await open();
   const manifestId = await shellManifestId(join(home.userDataDir, 'browser'));
   await window.page.frame.window.target.send('PWA.uninstall', { manifestId }).catch(() => undefined);
-  await waitFor(() => expect(window.destroyed).toBe(true));
+  await vi.waitFor(() => expect(window.destroyed).toBe(true));
   await host.close();
   await open();
   expect(await window.page.runScript('typeof tell')).toBe('function');

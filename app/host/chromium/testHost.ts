@@ -3,14 +3,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { vi } from 'vitest';
 import { ChromiumHost } from './ChromiumHost.ts';
 import type { ChromiumHostOptions } from './index.ts';
-
-/** A busy machine takes its time to show what a test waits for. */
-export function waitFor<T>(check: () => T | Promise<T>): Promise<T> {
-  return vi.waitFor(check, { timeout: 20_000, interval: 20 });
-}
 
 /** A small application in a temporary folder, and hosts that run it one after another. */
 export class TestHost {

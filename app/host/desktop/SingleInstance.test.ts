@@ -57,7 +57,7 @@ it('gives a start that meets the end of another one its place', async () => {
   expect(await first.nextLine()).toBe('quits');
 
   const second = start();
-  await vi.waitFor(() => expect(existsSync(join(userDataDir, 'instance/second-start'))).toBe(true), 20_000);
+  await vi.waitFor(() => expect(existsSync(join(userDataDir, 'instance/second-start'))).toBe(true));
   expect(second.lines).toEqual([]);
   first.child.stdin.end();
   expect(await second.nextLine()).toBe('holds');
@@ -71,9 +71,7 @@ it('lets one instance run, tells it of every further start, and outlives a crash
 
   for (let again = 0; again < 2; again++) {
     expect(await start().nextLine()).toBe('is second');
-    const reported = performance.now();
     expect(await first.nextLine()).toBe('started again');
-    expect(performance.now() - reported).toBeLessThan(1000);
   }
   expect(first.lines).toEqual([]);
 

@@ -68,7 +68,7 @@ test('every file becomes one part, also when the application is killed in betwee
   writeFileSync(join(dropFolder, 'broken.pdf'), '%PDF-1.4 nothing %%EOF');
   startApplication();
   const queued = join(workPath, 'queued');
-  await vi.waitFor(() => expect(readdirSync(queued).length).toBeGreaterThan(3), { timeout: 20_000, interval: 1 });
+  await vi.waitFor(() => expect(readdirSync(queued).length).toBeGreaterThan(3), { interval: 1 });
   await endApplication('SIGKILL');
 
   await vi.waitFor(() => expect(existsSync(join(dropFolder, 'part 10.pdf'))).toBe(false));
@@ -76,12 +76,9 @@ test('every file becomes one part, also when the application is killed in betwee
   startApplication();
   drop('slow.pdf');
   const expected = [...names, 'part 10.pdf', 'slow.pdf'].map((name) => `${name} ready auto_cutline`);
-  await vi.waitFor(async () => expect(await parts()).toEqual(['broken.pdf unfinished fail', ...expected].sort()), {
-    timeout: 40_000,
-    interval: 100,
-  });
+  await vi.waitFor(async () => expect(await parts()).toEqual(['broken.pdf unfinished fail', ...expected].sort()));
   expect(readdirSync(dropFolder)).toEqual([]);
-}, 60_000);
+});
 
 test('a quit at any stage of the parts loses, doubles and fails none', async () => {
   const names = Array.from({ length: 12 }, (_, index) => `part ${10 + index}.pdf`);
@@ -92,7 +89,7 @@ test('a quit at any stage of the parts loses, doubles and fails none', async () 
   };
   for (const stage of ['folder', 'thumb', 'svg', 'flattened'] as const) {
     startApplication();
-    await vi.waitFor(isThere(stage), { timeout: 20_000, interval: 1 });
+    await vi.waitFor(isThere(stage), { interval: 1 });
     await endApplication('SIGTERM');
   }
   const [deleted = ''] = await queuedJobIds(workPath);
@@ -102,5 +99,5 @@ test('a quit at any stage of the parts loses, doubles and fails none', async () 
 
   startApplication();
   const expected = names.filter((name) => name !== deletedName).map((name) => `${name} ready auto_cutline`);
-  await vi.waitFor(async () => expect(await parts()).toEqual(expected), { timeout: 40_000, interval: 100 });
-}, 90_000);
+  await vi.waitFor(async () => expect(await parts()).toEqual(expected));
+});

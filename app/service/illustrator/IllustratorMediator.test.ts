@@ -7,8 +7,6 @@ import { serviceRegistry } from '../base/ServiceRegistry.ts';
 import { SettingsService } from '../settings/SettingsService.ts';
 import { IllustratorMediator } from './IllustratorMediator.ts';
 
-const soon = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
-
 const bus = new ServiceMediator();
 const context = { serviceMediator: bus, logger: { log() {}, info() {}, warn: vi.fn(), error() {} } };
 const settings = new SettingsService(context);
@@ -38,7 +36,7 @@ const sheet: DeliveredNesting = {
 
 beforeEach(async () => {
   await illustrator.start();
-  await soon(() => expect(illustrator.connected).toBe(true));
+  await vi.waitFor(() => expect(illustrator.connected).toBe(true));
   raised.length = 0;
   plugin.received.length = 0;
 });
@@ -48,23 +46,23 @@ afterAll(() => plugin.close());
 it('follows the plug-in, shows its key each time, and keeps nothing for a plug-in that is away', async () => {
   plugin.accessKeys.length = 0;
   plugin.unplug();
-  await soon(() => expect(states()).toEqual([{ connected: false }]));
+  await vi.waitFor(() => expect(states()).toEqual([{ connected: false }]));
   bus.notification('NestingConfirmed', sheet);
   bus.notification('IllustratorOpenFile', { filePath: '/lost.pdf' });
   await new Promise((resolve) => setTimeout(resolve, 300));
   plugin.plugIn();
-  await soon(() => expect(plugin.accessKeys).toEqual(['access']));
+  await vi.waitFor(() => expect(plugin.accessKeys).toEqual(['access']));
   expect(states()).toEqual([{ connected: false }, { connected: true }]);
   bus.notification('IllustratorOpenFile', { filePath: '/kept.pdf' });
-  await soon(() => expect(plugin.received).toEqual([{ type: 'QK_OPEN_FILE', filePath: '/kept.pdf' }]));
+  await vi.waitFor(() => expect(plugin.received).toEqual([{ type: 'QK_OPEN_FILE', filePath: '/kept.pdf' }]));
 
   // A first start: the key comes after the plug-in, and is shown once.
   token = '';
   plugin.disconnect();
-  await soon(() => expect(states()).toHaveLength(4));
+  await vi.waitFor(() => expect(states()).toHaveLength(4));
   for (const given of ['first', 'second']) bus.notification('ServerToClientStatus', { token: given });
   bus.notification('IllustratorOpenFile', { filePath: '/then.pdf' });
-  await soon(() => expect(plugin.received).toHaveLength(2));
+  await vi.waitFor(() => expect(plugin.received).toHaveLength(2));
   expect(plugin.accessKeys).toEqual(['access', 'first']);
   expect(plugin.clientCount).toBe(1);
 });
@@ -80,7 +78,7 @@ it('opens a finished sheet with the layers and colours of its own product, as th
   // Another product comes onto the screen.
   await settings.saveSettings('sticker_nesting_options', { spotM: 10, whiteUnderEnabled: true });
   bus.notification('NestingConfirmed', sheet);
-  await soon(() => expect(plugin.received).toHaveLength(1));
+  await vi.waitFor(() => expect(plugin.received).toHaveLength(1));
   expect(plugin.received[0]).toEqual({
     type: 'QK_NEST_RESULT',
     hotfolder: '/work',
@@ -127,11 +125,11 @@ it('opens stickers with the names of their cut lines', async () => {
     spotColorOption: { enabled: true, dieCutSpotName: 'Die', kissCutSpotName: 'PerfCutContour' },
   };
   bus.notification('NestingStickerConfirmed', sheet);
-  await soon(() =>
+  await vi.waitFor(() =>
     expect(plugin.heard('QK_STICKER_NESTING_OPEN_FILE')).toMatchObject([{ filePath: '/out/k_1.pdf', ...cut }]),
   );
   bus.notification('StickerIllustratorPreview', { aiPath: '/raw.ai', jobId: 'j1' });
-  await soon(() =>
+  await vi.waitFor(() =>
     expect(plugin.heard('QK_STICKER_OPEN_FILE')).toEqual([
       { type: 'QK_STICKER_OPEN_FILE', filePath: '/j1.ai', ...cut },
     ]),
@@ -139,7 +137,7 @@ it('opens stickers with the names of their cut lines', async () => {
 
   // Never saved.
   bus.notification('StickerSheetIllustratorOpen', { pdfPath: '/one.pdf', uuid: 'u' });
-  await soon(() => expect(plugin.heard('QK_STICKER_SHEET_OPEN_FILE')).toHaveLength(1));
+  await vi.waitFor(() => expect(plugin.heard('QK_STICKER_SHEET_OPEN_FILE')).toHaveLength(1));
   expect(plugin.heard('QK_STICKER_SHEET_OPEN_FILE')[0]).toEqual({
     type: 'QK_STICKER_SHEET_OPEN_FILE',
     filePath: '/one.pdf',
@@ -161,7 +159,7 @@ it('has files prepared and tells how far that is; a plug-in raises no other even
   plugin.sendTheOldWay({ type: 'QK_FILE_OPENED' });
   const files = [{ filePath: '/a.ai', fileName: 'a.ai' }];
   bus.notification('IllustratorPreprocess', { filePaths: ['/a.ai'], files });
-  await soon(() => expect(raised.map(([event]) => event)).toContain('IllustratorPreprocessComplete'));
+  await vi.waitFor(() => expect(raised.map(([event]) => event)).toContain('IllustratorPreprocessComplete'));
   expect(plugin.received).toMatchObject([
     { filePaths: ['/a.ai'], files, options: { outputPath: '/prepared', layer1: 'Art', layer2: '', layers: [] } },
   ]);
@@ -174,5 +172,5 @@ it('has files prepared and tells how far that is; a plug-in raises no other even
     'IllustratorPreprocessGroupProgress',
     'IllustratorPreprocessComplete',
   ]);
-  await soon(() => expect(raised.filter(([event]) => event === 'IllustratorMessage')).toHaveLength(8));
+  await vi.waitFor(() => expect(raised.filter(([event]) => event === 'IllustratorMessage')).toHaveLength(8));
 });

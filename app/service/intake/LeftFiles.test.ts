@@ -133,6 +133,6 @@ test('a file whose share goes away just as it is taken up follows later, and is 
   await left.goOn();
   expect([taken, listed]).toEqual([[], ['h']]);
   renameSync(`${stage.base} away`, stage.base);
-  await vi.waitFor(() => expect(taken).toContain(join(folder, 'h.pdf')), 5000);
+  await vi.waitFor(() => expect(taken).toContain(join(folder, 'h.pdf')));
   expect(listed).toEqual(['h']);
 });

@@ -26,5 +26,5 @@ test('what the last run has left is not lost when an order comes before the serv
   await intake.start();
   onTestFinished(() => intake.stop());
   const reported = () => web.requests.map(({ body }) => body['orderCode']);
-  await vi.waitFor(() => expect(reported().sort()).toEqual(['of the last run', 'order-1']), 10_000);
+  await vi.waitFor(() => expect(reported().sort()).toEqual(['of the last run', 'order-1']));
 });

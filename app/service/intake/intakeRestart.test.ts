@@ -25,7 +25,7 @@ async function startApplication(): Promise<void> {
     { savePath, doubira: true },
     { intakeRetryMs: [20, 20, 20], reportRetryMs: [20, 20], webStallMs: 1000, remoteReconnectMs: 50 },
   );
-  await vi.waitFor(() => expect(web.heard('QK.IDENTITY').length).toBeGreaterThan(connections), { timeout: 20_000 });
+  await vi.waitFor(() => expect(web.heard('QK.IDENTITY').length).toBeGreaterThan(connections));
 }
 
 async function endApplication(how: 'SIGTERM' | 'SIGKILL'): Promise<void> {
@@ -121,10 +121,7 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
       for (let times = pushed % 3; times >= 0; times--) web.announceIntakeFile(submission.announcement);
     }
     if (least === 60) web.disconnect(); // When it comes back, it asks for what it has missed.
-    await vi.waitFor(() => expect(submissions.filter(isDone).length).toBeGreaterThanOrEqual(least), {
-      timeout: 40_000,
-      interval: 5,
-    });
+    await vi.waitFor(() => expect(submissions.filter(isDone).length).toBeGreaterThanOrEqual(least), { interval: 5 });
     if (least === 100) break;
     await endApplication('SIGKILL');
   }
@@ -139,14 +136,11 @@ test('a hundred submissions arrive whole, though every line breaks and the appli
   web.announceIntakeFile(last.announcement);
   const printed = last.path.replace('.pdf', '_1p.pdf');
   const sheet = `${dirname(last.path)}/도비라_김하나 101-0101.pdf`;
-  await vi.waitFor(() => expect([...files().keys()]).toEqual(expect.arrayContaining([printed, sheet, last.memo])), {
-    timeout: 40_000,
-    interval: 100,
-  });
+  await vi.waitFor(() => expect([...files().keys()]).toEqual(expect.arrayContaining([printed, sheet, last.memo])));
   expect([...files().keys()].filter((path) => path.includes('도비라'))).toHaveLength(1);
 
   await endApplication('SIGTERM');
   const intake = new R2Service({ serviceMediator: new ServiceMediator() }, () => undefined);
   const results = await intake.getIntakeResultSummaries(submissions.map(({ announcement }) => intakeRow(announcement)));
   for (const [index, { status }] of results.entries()) expect(status, submissions[index]!.path).toBe('done');
-}, 300_000);
+});

@@ -44,7 +44,7 @@ async function startApplication(env: NodeJS.ProcessEnv = {}): Promise<void> {
   const folders = { savePath, printCopyPath, imposePath, outlinePath };
   const wanted = { imposeSend: true, outlineCopy: true };
   application = startIntakeProcess({ QK_WEB_SERVICE: web.setting, ...env }, { ...folders, ...wanted });
-  await vi.waitFor(() => expect(web.heard('QK.IDENTITY').length).toBeGreaterThan(connections), { timeout: 20_000 });
+  await vi.waitFor(() => expect(web.heard('QK.IDENTITY').length).toBeGreaterThan(connections));
 }
 
 async function killApplication(): Promise<void> {
@@ -134,7 +134,7 @@ async function processed(uploads: readonly Upload[]): Promise<void> {
     expect(told()).toEqual(expect.arrayContaining(inspected(uploads)));
     expect(asked()).toEqual(expect.arrayContaining(damaged(uploads)));
   };
-  await vi.waitFor(check, { timeout: 120_000, interval: 100 });
+  await vi.waitFor(check);
 }
 
 /** Outline copies are made when there is nothing else to do, and not right after a start. */
@@ -142,7 +142,7 @@ async function outlined(): Promise<void> {
   await askIntakeProcess(application, 'applyOutlineSettings');
   const check = async () =>
     expect(await askIntakeProcess(application, 'intakeOutlineStatus')).toMatchObject({ active: false, queued: 0 });
-  await vi.waitFor(check, { timeout: 60_000, interval: 100 });
+  await vi.waitFor(check);
 }
 
 /** Every file below a folder but the reports, by its name alone. */
@@ -171,7 +171,7 @@ test('a day in a shop: nothing is lost, nothing comes twice, and nobody learns w
   const missed = customers.slice(4, 7).flatMap(submit);
   await startApplication();
   const areHere = () => expect(missed.filter(({ announcement }) => !web.isFetched(announcement))).toEqual([]);
-  await vi.waitFor(areHere, { timeout: 30_000, interval: 10 });
+  await vi.waitFor(areHere, { interval: 10 });
   await killApplication();
 
   await startApplication();
@@ -201,7 +201,7 @@ test('a day in a shop: nothing is lost, nothing comes twice, and nobody learns w
   expect([...imposed.keys()].sort()).toEqual(booklets.flatMap((name) => [name, `${name}.qk.json`]).sort());
   const withText = toPrint.filter(({ hasText }) => hasText).map(({ printed }) => printed!);
   const outlines = withText.map((name) => name.replace('.pdf', '_아웃라인.pdf')).sort();
-  await vi.waitFor(() => expect([...filesBelow(outlinePath).keys()].sort()).toEqual(outlines), 10_000); // The last comes.
+  await vi.waitFor(() => expect([...filesBelow(outlinePath).keys()].sort()).toEqual(outlines)); // The last comes.
   for (const [name, content] of [...printed, ...imposed]) {
     if (name.endsWith('.pdf')) expect(content.equals(received.get(name)!), name).toBe(true);
   }
@@ -214,4 +214,4 @@ test('a day in a shop: nothing is lost, nothing comes twice, and nobody learns w
   for (const secret of [...customers, ...names, '앞뒤', '2345-401', '2345401', runtime().userDataDir]) {
     expect(heard.includes(secret), secret).toBe(false);
   }
-}, 300_000);
+});

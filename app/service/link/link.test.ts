@@ -21,7 +21,6 @@ import { SocketService } from './SocketService.ts';
 const home = runtime().userDataDir;
 let file: string;
 const savedIdentity = () => JSON.parse(readFileSync(file, 'utf8'));
-const soon = (check: () => void) => vi.waitFor(check, { timeout: 20_000, interval: 10 });
 
 const log: string[] = [];
 vi.spyOn(process.stdout, 'write').mockImplementation((text) => log.push(String(text)) > 0);
@@ -33,7 +32,7 @@ beforeEach(async () => {
   const userDataDir = mkdtempSync(join(home, 'link-'));
   setRuntime({ ...runtime(), userDataDir });
   file = join(userDataDir, 'qk_identity.json');
-  web = await new WebServiceStandIn().open();
+  web = await new WebServiceStandIn(2500).open();
   config.remoteWsUrl = web.origin;
   config.bridgeConnectUrl = `${web.origin}/bridge/connect/`;
   config.remoteReconnectMs = 50;
@@ -57,8 +56,8 @@ function createLink() {
   const start = async () => {
     await identity.start();
     await socket.start();
-    await soon(() => expect(raised).toContain('SocketConnect'));
-    await soon(() => expect(identity.identity?.token).toBe(web.token));
+    await vi.waitFor(() => expect(raised).toContain('SocketConnect'));
+    await vi.waitFor(() => expect(identity.identity?.token).toBe(web.token));
   };
   return { bus, identity, raised, hand, start };
 }
@@ -82,7 +81,7 @@ it('makes an identity, introduces itself and keeps the token; what was handed ov
 
   // The registration that failed is tried again with the next token message, and never after it went well.
   web.send({ type: 'SERVER.TOKEN_VALID', token: web.token });
-  await soon(() => expect(web.requests).toHaveLength(2));
+  await vi.waitFor(() => expect(web.requests).toHaveLength(2));
   await identity.registerPublicIp(identity.identity!);
   expect(web.requests).toHaveLength(2);
   expect(web.requests.at(-1)?.body).toEqual({ qk_id });
@@ -93,16 +92,16 @@ it('sends what was handed over while the line was down once, in order, with the 
   const { raised, hand, start } = createLink();
   await start();
   web.issueToken('token-2');
-  await soon(() => expect(socket.identity.token).toBe('token-2'));
+  await vi.waitFor(() => expect(socket.identity.token).toBe('token-2'));
   web.unplug();
-  await soon(() => expect(raised).toContain('SocketDisconnect'));
+  await vi.waitFor(() => expect(raised).toContain('SocketDisconnect'));
   for (const feature of ['a', 'b', 'c']) hand(feature);
   hand('own', { token: 'mine', qk_id: 'me' });
   socket.connect();
   web.plugIn();
-  await soon(() => expect(raised).toContain('SocketReconnect'));
+  await vi.waitFor(() => expect(raised).toContain('SocketReconnect'));
   hand('after');
-  await soon(() => expect(arrived()).toHaveLength(5));
+  await vi.waitFor(() => expect(arrived()).toHaveLength(5));
   expect(arrived().slice(0, 4)).toEqual([...['a', 'b', 'c'].map((feature) => [feature, 'token-2']), ['own', 'mine']]);
   expect(web.heard('feature_log')[3]).toMatchObject({ qk_id: 'me', dropped: true });
   expect(web.clientCount).toBe(1);
@@ -114,10 +113,10 @@ it.each(['sent away', 'refused', 'silent'])('comes back after the web service wa
   if (fault === 'refused') web.refusal = 'Too many connections';
   if (fault === 'silent') web.silence();
   else web.disconnect();
-  await soon(() => expect(raised).toContain(fault === 'refused' ? 'SocketError' : 'SocketDisconnect'));
+  await vi.waitFor(() => expect(raised).toContain(fault === 'refused' ? 'SocketError' : 'SocketDisconnect'));
   hand('late');
   web.refusal = '';
-  await soon(() => expect(arrived()).toEqual([['late', web.token]]));
+  await vi.waitFor(() => expect(arrived()).toEqual([['late', web.token]]));
 });
 
 it('raises what the web service has to say, and no other event by its word', async () => {
@@ -132,7 +131,7 @@ it('raises what the web service has to say, and no other event by its word', asy
   const heard = vi.fn();
   bus.addObserver('raw' as NotificationName, null, heard);
   web.send('{"type":"SERVER.INTAKE_SUBMIT"}');
-  await soon(() => expect(raised).toContain('ServerIntakeSubmit'));
+  await vi.waitFor(() => expect(raised).toContain('ServerIntakeSubmit'));
   expect(raised).toEqual([
     ...orders.map(() => 'SocketMessage'),
     ...['ServerCommonResult', 'CommonReceived', 'SocketMessage'],
@@ -149,22 +148,22 @@ it('introduces itself again when its token counts no longer, and an empty id doe
   web.refusesNextToken = true;
   const { identity, start } = createLink();
   await start();
-  await soon(() => expect(web.heard('QK.IDENTITY')).toHaveLength(2));
+  await vi.waitFor(() => expect(web.heard('QK.IDENTITY')).toHaveLength(2));
   expect(Object.keys(web.heard('QK.IDENTITY')[1]?.['payload'] as object)).toEqual([
     'qk_id',
     'app_version',
     'platform',
     'arch',
   ]);
-  await soon(() => expect(savedIdentity().token).toBe(web.token));
+  await vi.waitFor(() => expect(savedIdentity().token).toBe(web.token));
 
   // The next token may come while the last one is still being thrown away.
   await Promise.all([{ valid: false }, { token: 'next' }].map((message) => identity.handleServerToToken(message)));
   expect(identity.identity?.token).toBe('next');
 
-  await soon(() => expect(web.heard('QK.IDENTITY')).toHaveLength(3));
+  await vi.waitFor(() => expect(web.heard('QK.IDENTITY')).toHaveLength(3));
   web.send({ type: 'SERVER.CLIENT_STATUS', token: 'new', identity: { qk_id: '', company: 'c' } });
-  await soon(() => expect(identity.identity).toMatchObject({ ...known, token: 'new', company: 'c' }));
+  await vi.waitFor(() => expect(identity.identity).toMatchObject({ ...known, token: 'new', company: 'c' }));
 });
 
 it('sets an identity aside that it cannot use', async () => {
@@ -212,11 +211,11 @@ it('starts without an identity when none can be kept, and has one as soon as it 
 it('gets another token, too, when there is no room to save it', async () => {
   const { identity, start } = createLink();
   await start();
-  await soon(() => expect(savedIdentity()).toMatchObject({ token: web.token }));
+  await vi.waitFor(() => expect(savedIdentity()).toMatchObject({ token: web.token }));
   const { userDataDir } = runtime();
   rmSync(userDataDir, { recursive: true });
   writeFileSync(userDataDir, ''); // Nothing can be written below it.
   web.token = 'next';
   web.send({ type: 'SERVER.TOKEN_VALID', valid: false });
-  await soon(() => expect(identity.identity).toMatchObject({ token: 'next' }));
+  await vi.waitFor(() => expect(identity.identity).toMatchObject({ token: 'next' }));
 });

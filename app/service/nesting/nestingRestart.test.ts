@@ -63,17 +63,14 @@ it('nests every part once, though the application is killed at each stage of its
   const runs = join(workFolder, 'processing/nesting');
   for (const sign of [/_group_1\.svg$/, /nested\.pdf$/, /confirmation\.json$/]) {
     startApplication();
-    await vi.waitFor(() => expect(filesIn(runs, sign), String(sign)).not.toEqual([]), { timeout: 20_000, interval: 1 });
+    await vi.waitFor(() => expect(filesIn(runs, sign), String(sign)).not.toEqual([]), { interval: 1 });
     await killApplication();
   }
 
   startApplication();
-  await vi.waitFor(() => expect(readdirSync(join(workFolder, 'queued'))).toEqual([]), {
-    timeout: 20_000,
-    interval: 50,
-  });
-  await vi.waitFor(() => expect(filesIn(runs)).toEqual([]), { timeout: 20_000, interval: 50 });
+  await vi.waitFor(() => expect(readdirSync(join(workFolder, 'queued'))).toEqual([]));
+  await vi.waitFor(() => expect(filesIn(runs)).toEqual([]));
   const { rows, sheets } = records();
   expect(rows).toEqual(names.map((name) => ({ original_name: `${name}.pdf`, part_count: 2 })));
   expect(filesIn(join(workFolder, 'output'), /\.pdf/)).toEqual(sheets);
-}, 90_000);
+});

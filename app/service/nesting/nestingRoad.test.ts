@@ -85,32 +85,28 @@ it.each<[string, NestingOptionsRecord]>([
       iccSha256: sha256Hex(cmyk),
     },
   ],
-])(
-  'takes parts from the hot folder to a delivered sheet, in cut mode "%s"',
-  async (cutMode, options) => {
-    mkdirSync(userProfileDir(), { recursive: true });
-    writeFileSync(join(userProfileDir(), 'press.icc'), cmyk);
-    await saveOptions(options);
-    const items = await partsToNest();
-    const result = await road.nest(items);
-    expect(result).toMatchObject({ totalParts: total, totalGroups: 3, pdfResult: 0 });
+])('takes parts from the hot folder to a delivered sheet, in cut mode "%s"', async (cutMode, options) => {
+  mkdirSync(userProfileDir(), { recursive: true });
+  writeFileSync(join(userProfileDir(), 'press.icc'), cmyk);
+  await saveOptions(options);
+  const items = await partsToNest();
+  const result = await road.nest(items);
+  expect(result).toMatchObject({ totalParts: total, totalGroups: 3, pdfResult: 0 });
 
-    const { nestedPdfPath, cutPdfPath } = await road.confirm(result);
-    const number = cutMode === 'qk' ? '002' : '001';
-    const names = readdirSync(dirname(nestedPdfPath!));
-    expect(basename(dirname(nestedPdfPath!))).toBe(number);
-    if (result.qkOutput) expect(names.sort()).toEqual([result.qkOutput.cutName, result.qkOutput.printName]);
-    else expect([names, cutPdfPath]).toEqual([[basename(nestedPdfPath!)], null]);
+  const { nestedPdfPath, cutPdfPath } = await road.confirm(result);
+  const number = cutMode === 'qk' ? '002' : '001';
+  const names = readdirSync(dirname(nestedPdfPath!));
+  expect(basename(dirname(nestedPdfPath!))).toBe(number);
+  if (result.qkOutput) expect(names.sort()).toEqual([result.qkOutput.cutName, result.qkOutput.printName]);
+  else expect([names, cutPdfPath]).toEqual([[basename(nestedPdfPath!)], null]);
 
-    checkPrint(nestedPdfPath!);
-    if (cutPdfPath) checkCuts(cutPdfPath);
-    else expect(separationsIn(nestedPdfPath!)).toContain('CutContour');
-    expect(await road.services.startInit.getQueuedThumb()).toEqual([]);
-    expect(readdirSync(join(workFolderPath('hotfolder'), 'queued'))).toEqual([]);
-    expect(recordedCopies(result.processId)).toEqual(Object.values(quantities).sort());
-  },
-  60_000,
-);
+  checkPrint(nestedPdfPath!);
+  if (cutPdfPath) checkCuts(cutPdfPath);
+  else expect(separationsIn(nestedPdfPath!)).toContain('CutContour');
+  expect(await road.services.startInit.getQueuedThumb()).toEqual([]);
+  expect(readdirSync(join(workFolderPath('hotfolder'), 'queued'))).toEqual([]);
+  expect(recordedCopies(result.processId)).toEqual(Object.values(quantities).sort());
+});
 
 it('makes the production PDF of stickers', async () => {
   const workFolder = workFolderPath('hotfolderSticker');
@@ -127,7 +123,7 @@ it('makes the production PDF of stickers', async () => {
   expect(standingAlone).toHaveLength(item.quantity + 4); // The marks are L-shaped, one in each corner.
   expect(separationsIn(nestedPdfPath!)).toContain('CutContour');
   expect(recordedCopies('sticker')).toEqual([item.quantity]);
-}, 60_000);
+});
 
 it('leaves every part in the queue when the PDF could not be made', async () => {
   await saveOptions({ cutMode: 'original' });
@@ -145,7 +141,7 @@ it('leaves every part in the queue when the PDF could not be made', async () => 
   await expect(road.confirm(result)).rejects.toThrow('The sheet has no PDF');
   expect(readdirSync(join(workFolder, 'queued')).sort()).toEqual(['corner', 'house']);
   expect(recordedCopies(result.processId)).toEqual([]);
-}, 60_000);
+});
 
 function open(path: string) {
   const pdf = mupdf.Document.openDocument(readFileSync(path), 'application/pdf') as mupdf.PDFDocument;

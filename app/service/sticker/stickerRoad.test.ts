@@ -72,21 +72,17 @@ test('dropped pictures become stickers that can be nested, or the list says why 
     writeFileSync(join(dropFolder, 'photo.jpg'), await draw('photo.jpg', { ground: '#eee' }));
     writeFileSync(join(dropFolder, 'small.png'), await draw('small.png', { pixels: 100 }));
     const parts = await road.readyParts(3);
-    await vi.waitFor(
-      async () =>
-        expect(await stickers()).toEqual([
-          'cut.png made delivered',
-          'photo.jpg made delivered',
-          expect.stringMatching(/^small\.png made delivered dpi_warning 해상도 \d+dpi \(권장 350dpi\)$/),
-        ]),
-      { timeout: 20_000 },
+    await vi.waitFor(async () =>
+      expect(await stickers()).toEqual([
+        'cut.png made delivered',
+        'photo.jpg made delivered',
+        expect.stringMatching(/^small\.png made delivered dpi_warning 해상도 \d+dpi \(권장 350dpi\)$/),
+      ]),
     );
 
     const whole = await draw('torn.png');
     writeFileSync(join(dropFolder, 'torn.png'), Buffer.concat([whole.subarray(0, 3000), whole.subarray(-12)]));
-    await vi.waitFor(async () => expect(await stickers()).toContain('torn.png fail ERR_PICTURE_DAMAGED'), {
-      timeout: 20_000,
-    });
+    await vi.waitFor(async () => expect(await stickers()).toContain('torn.png fail ERR_PICTURE_DAMAGED'));
 
     const items = parts.map(({ job_id, folder_path, file_name }) => {
       return { uuid: job_id, folderPath: folder_path, fileName: file_name, quantity: 2 };
@@ -95,7 +91,7 @@ test('dropped pictures become stickers that can be nested, or the list says why 
   } finally {
     road.stop();
   }
-}, 120_000);
+});
 
 test('a picture among the keyrings gets its cut line by the steps of its own', async () => {
   const { services, stop } = await startHotFolder(dropFolder);
@@ -106,11 +102,11 @@ test('a picture among the keyrings gets its cut line by the steps of its own', a
     writeFileSync(ticket, JSON.stringify({ original_name: 'charm.png', source_type: 'image' }));
     await services.image.respondToRemoveBackgroundImage({ productType: 'keyring' });
     expect([original, flattened].map((file) => existsSync(file))).toEqual([true, true]);
-    await vi.waitFor(() => expect(readdirSync(output, { recursive: true }).join()).toMatch(/charm\.pdf$/), 20_000);
+    await vi.waitFor(() => expect(readdirSync(output, { recursive: true }).join()).toMatch(/charm\.pdf$/));
   } finally {
     stop();
   }
-}, 60_000);
+});
 
 let application: ChildProcess;
 const startApplication = () => {
@@ -132,17 +128,17 @@ test('an application that is killed among its pictures finishes each of them onc
         const pdfs = (await queuedJobIds(workPath)).filter((jobId) => existsSync(jobFiles(workPath, jobId).original));
         expect(pdfs.length).toBeGreaterThanOrEqual(finished);
       },
-      { timeout: 40_000, interval: 1 },
+      { interval: 1 },
     );
     await killApplication();
   }
   startApplication();
   try {
     const expected = names.map((name) => `${name} made delivered`);
-    await vi.waitFor(async () => expect(await stickers()).toEqual(expected), { timeout: 60_000, interval: 100 });
+    await vi.waitFor(async () => expect(await stickers()).toEqual(expected));
     const delivered = readdirSync(output, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
     expect(delivered.map(({ name }) => name).sort()).toEqual(names.map((name) => name.replace('.png', '.pdf')));
   } finally {
     await killApplication();
   }
-}, 180_000);
+});

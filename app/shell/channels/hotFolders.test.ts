@@ -82,7 +82,7 @@ it('watches the folder of the settings: also after the watcher died, and another
     const events = window.page.sent.filter(({ channel }) => channel === 'hotfolder:event');
     return new Set(events.map(({ payload }) => (payload as WatcherJobEvent).payload.original_name));
   };
-  const has = (names: string[]) => vi.waitFor(() => expect(taken()).toEqual(new Set(names)), 15_000);
+  const has = (names: string[]) => vi.waitFor(() => expect(taken()).toEqual(new Set(names)));
 
   await watch(first);
   drop(first!, 'a.pdf');

@@ -43,7 +43,7 @@ function holds(): string[] {
 
 let application: ReturnType<typeof startImposeProcess>;
 async function killOnce(isReached: () => boolean): Promise<void> {
-  await vi.waitFor(() => expect(isReached()).toBe(true), { timeout: 30_000, interval: 1 });
+  await vi.waitFor(() => expect(isReached()).toBe(true), { interval: 1 });
   application.kill('SIGKILL');
   await once(application, 'exit');
 }
@@ -63,14 +63,14 @@ test('Customers’ books become sheets without a hand, although the application 
   application = startImposeProcess();
   await killOnce(() => existsSync(output) && readdirSync(output).length > 0);
   application = startImposeProcess();
-  await vi.waitFor(() => expect(jobs()).toMatchObject([{ status: 'done', auto: { moved: true } }]), 30_000);
+  await vi.waitFor(() => expect(jobs()).toMatchObject([{ status: 'done', auto: { moved: true } }]));
   expect(readdirSync(output)).toEqual(['책.pdf']);
   expect(new mupdf.PDFDocument(readFileSync(join(output, '책.pdf'))).countPages()).toBe(8);
   expect(readdirSync(join(watched, '무선/처리됨', localDay(new Date())))).toEqual(['책.pdf', '책.pdf.qk.json']);
 
   await sendOn(makeBook('B5.pdf', 182, 257));
-  await vi.waitFor(() => expect(holds()).toHaveLength(1), 30_000);
+  await vi.waitFor(() => expect(holds()).toHaveLength(1));
   await sendOn(join(base, '책.pdf'));
-  await vi.waitFor(() => expect(holds()).toEqual(['auto_no_preset', 'auto_duplicate']), 30_000);
+  await vi.waitFor(() => expect(holds()).toEqual(['auto_no_preset', 'auto_duplicate']));
   expect(readdirSync(output)).toEqual(['책.pdf']);
 });

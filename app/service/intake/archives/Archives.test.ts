@@ -247,11 +247,11 @@ test.each([
       return real(from, to);
     });
     const unpacked = archives.queue(received([{ name: 'a.pdf' }, { name: 'b.pdf' }]));
-    await vi.waitFor(() => expect([isAway, unzipJob()?.state]).toEqual([true, 'queued']), 20_000);
+    await vi.waitFor(() => expect([isAway, unzipJob()?.state]).toEqual([true, 'queued']));
     vi.mocked(rename).mockImplementation(real);
     renameSync(`${stage.base} away`, stage.base);
     await unpacked;
-    await vi.waitFor(() => expect(content()).toEqual(['a.pdf', 'b.pdf', 'order.zip']), 20_000);
+    await vi.waitFor(() => expect(content()).toEqual(['a.pdf', 'b.pdf', 'order.zip']));
     expect(unzipJob()).toMatchObject({ state: 'done', summary: { code: null, pdf: 2 } });
   },
 );
@@ -270,10 +270,10 @@ test.each<{ done: string; policy: Partial<OriginalsPolicy>; line: string }>([
   });
   const suspend = vi.spyOn(stage.core.jobs, 'suspend');
   inspected[0]?.archive?.ended?.(null);
-  await vi.waitFor(() => expect(suspend).toHaveBeenCalled(), 20_000);
+  await vi.waitFor(() => expect(suspend).toHaveBeenCalled());
   vi.mocked(rename).mockImplementation(real);
   renameSync(`${stage.base} away`, stage.base);
-  await vi.waitFor(() => expect(readFileSync(report, 'utf8')).toContain(line), 20_000);
+  await vi.waitFor(() => expect(readFileSync(report, 'utf8')).toContain(line));
   expect(existsSync(zip.filePath)).toBe(false);
 });
 
@@ -293,7 +293,7 @@ test('an application that is killed while it unpacks leaves nothing that its nex
     const { Archives } = await importTypeScript('app/service/intake/archives/Archives.ts');
     await new Archives(intakeStage().core).queue(${JSON.stringify(zip)});`;
   const application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
-  await vi.waitFor(() => expect(content()).toHaveLength(3), { timeout: 30_000, interval: 5 });
+  await vi.waitFor(() => expect(content()).toHaveLength(3), { interval: 5 });
   application.kill('SIGKILL');
   await once(application, 'exit');
   expect(content()).toHaveLength(3);
@@ -320,7 +320,7 @@ test('killed while the files get their names, the next start removes all: the ar
     members(from) && ++named > 1 ? new Promise(() => {}) : real(from, to),
   );
   void archives.queue(received([{ name: 'a.pdf' }, { name: 'b.pdf' }, { name: 'c.pdf' }]));
-  await vi.waitFor(() => expect(named).toBe(2), 20_000);
+  await vi.waitFor(() => expect(named).toBe(2));
   vi.mocked(rename).mockImplementation(real);
 
   const { core } = intakeStage();

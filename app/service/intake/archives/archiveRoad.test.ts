@@ -39,6 +39,6 @@ test('a customer’s archive becomes files with their name, and a cover sheet', 
     '김하나_1234_주문.zip',
     '도비라_김하나-1234.pdf',
   ];
-  await vi.waitFor(() => expect(files().sort()).toEqual(expected), { timeout: 50_000, interval: 100 });
+  await vi.waitFor(() => expect(files().sort()).toEqual(expected));
   await intake.stop();
 });

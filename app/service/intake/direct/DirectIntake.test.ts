@@ -67,7 +67,7 @@ async function startApplication() {
   });
   await core.results.init();
   await direct.start();
-  const ended = () => vi.waitFor(() => expect(core.jobs.busy).toBe(false), 20_000);
+  const ended = () => vi.waitFor(() => expect(core.jobs.busy).toBe(false));
   return { ...stage, batches: direct.batches, direct, received, usage, troubles, ended };
 }
 

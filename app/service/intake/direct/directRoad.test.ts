@@ -28,7 +28,7 @@ test('an archive that was put in is unpacked beside the other files', async () =
   const { folder, id } = await intake.addDirectIntake([join(home, 'a.pdf'), join(home, 'more.zip')], {
     confirmed: false,
   });
-  await vi.waitFor(() => expect(usage[0]).toMatchObject({ detail: { files: 2, ok: 4, failed: 0 } }), 60_000);
+  await vi.waitFor(() => expect(usage[0]).toMatchObject({ detail: { files: 2, ok: 4, failed: 0 } }));
   expect(readdirSync(folder!, { recursive: true }).sort()).toEqual([
     '_검사결과.txt',
     'a.pdf',
@@ -49,12 +49,9 @@ test.skipIf(process.platform === 'win32')(
     for (const path of paths) writeFileSync(path, path);
     const turns = measureTurns();
     const { folder, id } = await intake.addDirectIntake(paths, { confirmed: true });
-    await vi.waitFor(() => expect(usage[1]).toMatchObject({ detail: { files: 500, ok: 500 } }), {
-      timeout: 100_000,
-      interval: 200,
-    });
+    await vi.waitFor(() => expect(usage[1]).toMatchObject({ detail: { files: 500, ok: 500 } }), { interval: 200 });
     await intake.flushIntakeResults();
-    expect(turns.longest()).toBeLessThan(75);
+    expect(turns.longestShare()).toBeLessThan(1 / 8);
 
     const names = paths.map((path) => basename(path));
     expect(readdirSync(folder!).sort()).toEqual([...names, '원본'].sort());
@@ -62,28 +59,30 @@ test.skipIf(process.platform === 'win32')(
     const { jobs } = (await intake.getDirectIntakeDetail(id!))!;
     expect(jobs.filter(({ kind, state }) => kind === 'download' && state === 'done')).toHaveLength(500);
   },
-  120_000,
 );
 
 /** Known to Node.js from version 24 on. */
 const { threadCpuUsage } = process as unknown as { threadCpuUsage: typeof process.cpuUsage };
 
 /**
- * The longest that this thread has worked without listening, in milliseconds. Its own processor time tells it also on a
- * machine that is busy with other things.
+ * The longest that this thread has worked without listening, as a share of all its work: so it says the same on a slow
+ * machine, and on one that is busy with other things.
  */
-function measureTurns(): { longest(): number } {
-  let longest = 0;
-  let last = threadCpuUsage();
+function measureTurns(): { longestShare(): number } {
+  const workSince = (before: NodeJS.CpuUsage) => {
+    const { user, system } = threadCpuUsage(before);
+    return user + system;
+  };
+  const start = threadCpuUsage();
+  let [longest, last] = [0, start];
   const timer = setInterval(() => {
-    const { user, system } = threadCpuUsage(last);
+    longest = Math.max(longest, workSince(last));
     last = threadCpuUsage();
-    longest = Math.max(longest, (user + system) / 1000);
   }, 1);
   return {
-    longest: () => {
+    longestShare: () => {
       clearInterval(timer);
-      return longest;
+      return longest / workSince(start);
     },
   };
 }

@@ -51,7 +51,7 @@ const jobs = () => stage.core.jobs.snapshot().jobs;
 
 /** Every request has been answered: none waits for its folder to settle, and none is worked on. */
 async function allMade(): Promise<void> {
-  await vi.waitFor(() => expect(jobs().filter(({ state }) => isUnderWay(state))).toEqual([]), { timeout: 20_000 });
+  await vi.waitFor(() => expect(jobs().filter(({ state }) => isUnderWay(state))).toEqual([]));
 }
 
 const listIsEmpty = () =>

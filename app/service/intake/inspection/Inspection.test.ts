@@ -24,8 +24,6 @@ import { UnfinishedFiles } from '../UnfinishedFiles.ts';
 import { Reach } from '../workWithinReach.ts';
 import { Inspection } from './Inspection.ts';
 
-vi.setConfig({ testTimeout: 120_000 }); // Each file starts the engine once or more.
-
 vi.mock('../../engine/spawnPython.ts', async (original) => {
   const real = await original<typeof import('../../engine/spawnPython.ts')>();
   return { ...real, spawnPython: vi.fn(real.spawnPython) };
@@ -80,13 +78,10 @@ const receive = (...file: Parameters<typeof received>) => inspection.queue(recei
 
 /** Waits until everything has been done to every file. */
 const processed = () =>
-  vi.waitFor(
-    async () => {
-      const files = Object.values((await stage.core.results.load(submitId))?.files ?? {});
-      expect(files.map((file) => file.processed)).toEqual(files.map(() => true));
-    },
-    { timeout: 100_000, interval: 50 },
-  );
+  vi.waitFor(async () => {
+    const files = Object.values((await stage.core.results.load(submitId))?.files ?? {});
+    expect(files.map((file) => file.processed)).toEqual(files.map(() => true));
+  });
 
 const content = () => readdirSync(customer).sort();
 const report = () => readFileSync(join(customer, INSPECT_REPORT_NAME), 'utf8').split('\r\n');
@@ -170,8 +165,8 @@ test('files out of an archive and those put in by hand are on record here only; 
   receive('card.ai', illustratorFile(), { archive: { ...archive, ended } });
   const source = { source: 'direct', direct_id: 'batch' } as const;
   receive('own.pdf', new SmallPdf().page().bytes(), { isOrder: false, source });
-  await vi.waitFor(() => expect(report()).toContain('[정상] own.pdf'), 100_000);
-  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), 100_000); // It began by looking for its PDF.
+  await vi.waitFor(() => expect(report()).toContain('[정상] own.pdf'));
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled()); // It began by looking for its PDF.
   expect(reported).toEqual([]);
   expect(content()).toEqual([INSPECT_REPORT_NAME, 'card_1p.ai', 'own.pdf']);
   expect(report()).toContain('  - 같은 이름의 PDF가 있어 일러 파일은 인쇄용으로 보내지 않음');
@@ -195,7 +190,7 @@ test('a book that is put in by hand twice is no same file here, and imposition c
     receive(name, book, { isOrder: false, source });
   }
   const files = () => readdirSync(books, { recursive: true, encoding: 'utf8' });
-  await vi.waitFor(() => expect(files().filter((name) => name.endsWith('보정.pdf'))).toHaveLength(2), 30_000);
+  await vi.waitFor(() => expect(files().filter((name) => name.endsWith('보정.pdf'))).toHaveLength(2));
 
   const sidecars = files().filter((name) => name.endsWith('.json'));
   const [one, two] = sidecars.map((name) => JSON.parse(readFileSync(join(books, name), 'utf8')));
@@ -223,7 +218,7 @@ test('an archive hears of each of its files, also when inspection is off or brea
   });
   await stage.set({});
   other.queue(received('b.pdf', Buffer.from('b'), { archive }));
-  await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2), 30_000);
+  await vi.waitFor(() => expect(ended).toHaveBeenCalledTimes(2));
   expect(ended).toHaveBeenLastCalledWith(null);
 });
 
@@ -241,7 +236,7 @@ test('a file is done only when its copy for outlines waits on disk, and no other
     return files.filter(([, { processed }]) => processed).map(([name]) => name);
   };
   for (const name of ['a.pdf', 'b.pdf']) slow.queue(received(name, new SmallPdf().page().bytes()));
-  await vi.waitFor(() => expect(queue).toHaveBeenCalledTimes(2), 30_000);
+  await vi.waitFor(() => expect(queue).toHaveBeenCalledTimes(2));
   expect(await done()).toEqual([]);
   enqueue();
   await vi.waitFor(async () => expect(await done()).toEqual(['b_1p.pdf']));
@@ -294,7 +289,7 @@ test('files wait for their share apart from all others, and the wait counts as n
   customer = mkdtempSync(join(runtime().userDataDir, 'disk-'));
   const other = received('other.pdf', new SmallPdf().page().bytes());
   inspection.queue({ ...other, policy: { ...other.policy, baseDir: customer } });
-  await vi.waitFor(() => expect(core.jobs.busy).toBe(false), 30_000);
+  await vi.waitFor(() => expect(core.jobs.busy).toBe(false));
   expect(content()).toEqual(['other_1p.pdf']);
   expect(core.jobs.jobsWhere(({ kind }) => kind === 'inspect')).toMatchObject([
     { file: 'waiting.pdf', state: 'queued' },
@@ -397,7 +392,7 @@ test('an application that is killed in the middle of a fix leaves the received f
     new Inspection(core, new Originals(core, openRetention(core)), { sendSummary() {}, deliveries: { announceCopy: () => null, announce: () => () => null } }).queue(${JSON.stringify(order)});`;
   const application = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
   const isWritten = () => expect(content()).toContainEqual(expect.stringMatching(/\.part/));
-  await vi.waitFor(isWritten, { timeout: 50_000, interval: 5 });
+  await vi.waitFor(isWritten, { interval: 5 });
   application.kill('SIGKILL');
   await once(application, 'exit');
   isWritten();

@@ -43,21 +43,18 @@ test('an order becomes a part that is ready to be nested; nobody has to announce
     await service.start();
     ends.push(() => service.stop());
   }
-  await vi.waitFor(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1), { timeout: 10_000 });
+  await vi.waitFor(() => expect(web.heard('QK.IDENTITY')).toHaveLength(1));
 
   const file = makePdf(join(runtime().userDataDir, 'star.pdf'), { size: [200, 100], content: '40 20 100 60 re f' });
   const address = web.serveFile('star.pdf', readFileSync(file), 'cut');
   web.announceOrder(web.addOrder(address, { qkQueue: 'sticker-sheet', qty: 30 }), true);
 
-  const rows = await vi.waitFor(
-    async () => {
-      const parts = await services.startInit.getStickerQueuedThumb();
-      expect(parts).toMatchObject([{ file_name: 'star.pdf', origin: 'web', qty: 30, ready: true, thumb_exists: true }]);
-      expect(parts[0]!.fail_reason ?? '').toBe('');
-      return parts;
-    },
-    { timeout: 40_000, interval: 100 },
-  );
+  const rows = await vi.waitFor(async () => {
+    const parts = await services.startInit.getStickerQueuedThumb();
+    expect(parts).toMatchObject([{ file_name: 'star.pdf', origin: 'web', qty: 30, ready: true, thumb_exists: true }]);
+    expect(parts[0]!.fail_reason ?? '').toBe('');
+    return parts;
+  });
   expect(readTicket(join(rows[0]!.folder_path, 'ticket.json'))?.order).toEqual(rows[0]!.order);
   expect(rows[0]!.order).toMatchObject({ order_code: 'order-1', nest_unit: 'sheet' });
   await vi.waitFor(() => expect(readdirSync(dropFolder)).toEqual([]));
@@ -67,11 +64,11 @@ test('an order becomes a part that is ready to be nested; nobody has to announce
     web.announceOrder(web.addOrder(web.serveFile(name, readFileSync(file)), { qkQueue: 'sticker-sheet' }));
   }
   web.plugIn();
-  await vi.waitFor(() => expect(received()).toHaveLength(3), { timeout: 20_000 });
+  await vi.waitFor(() => expect(received()).toHaveLength(3));
   web.addOrder(web.serveFile('night.pdf', readFileSync(file)), { qkQueue: 'sticker-sheet' });
   wakeUp();
-  await vi.waitFor(() => expect(received()).toHaveLength(4), { timeout: 20_000 });
+  await vi.waitFor(() => expect(received()).toHaveLength(4));
   const names = async () => (await services.startInit.getStickerQueuedThumb()).map(({ file_name }) => file_name).sort();
   const all = ['moon.pdf', 'night.pdf', 'star.pdf', 'sun.pdf'];
-  await vi.waitFor(async () => expect(await names()).toEqual(all), { timeout: 20_000, interval: 100 });
+  await vi.waitFor(async () => expect(await names()).toEqual(all));
 });

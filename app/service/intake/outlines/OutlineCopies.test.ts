@@ -13,8 +13,6 @@ import { readFolderLines, updateIntakeInspectReport } from '../records/folderLin
 import { intakeRecordPath, saveIntakeInspectRecord } from '../records/inspectRecord.ts';
 import { OutlineCopies } from './OutlineCopies.ts';
 
-vi.setConfig({ testTimeout: 120_000 });
-
 let stage: ReturnType<typeof intakeStage>;
 let outlines: OutlineCopies;
 let folder: string;
@@ -63,7 +61,7 @@ test('a copy is told of wherever its file is, and takes the place of one that ha
   await stage.core.results.patchJob('S1', 'a.pdf', 'outline', { summary: { path: old, sizeOut: 3 } });
 
   await outlines.queue(order, toOutline);
-  await vi.waitFor(() => expect(sent).toEqual([recordPath]), 60_000);
+  await vi.waitFor(() => expect(sent).toEqual([recordPath]));
   const path = join(folder, 'a_아웃라인.pdf');
   expect(await outlineOf('a.pdf')).toMatchObject({
     state: 'done',
