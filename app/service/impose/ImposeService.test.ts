@@ -135,6 +135,22 @@ test('A book that is changed while it goes out is imposed anew', async () => {
   expect(stage.service.jobs.find(book)).toMatchObject({ status: 'ready', exported: null });
 });
 
+test('A book that is changed while it goes out, with none before it in line, is not taken for done', async () => {
+  await sendInto(join(stage.folder, 'output'));
+  const [book] = (await stage.add('book.pdf')) as [string];
+  await stage.settled();
+  const { jobs, exports } = stage.service;
+  vi.spyOn(jobs, 'touch').mockImplementationOnce(async (job) => {
+    expect(job.sendingTo).toBeDefined();
+    stage.told.length = 0;
+    await stage.service.updateJob(book, { overrides: { rotate1: false } });
+  });
+  expect(await exports.exportJob(book)).toMatchObject({ ok: true });
+  await stage.settled();
+  expect(stage.told.map(([job]) => job!.status)).not.toContain('done');
+  expect(jobs.find(book)).toMatchObject({ status: 'ready', exported: null });
+});
+
 test('A book goes out when somebody has seen its warnings, under a name that was free', async () => {
   const output = join(stage.folder, 'new', 'output');
   await sendInto(output);

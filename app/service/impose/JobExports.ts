@@ -142,4 +142,4 @@ export class JobExports {
 }
 
 /** Somebody wants it different from what is there; he may have said so while it went out. */
-const willChange = ({ status }: ImposeJob) => status === 'queued';
+const willChange = ({ status }: ImposeJob) => status === 'queued' || status === 'running';
