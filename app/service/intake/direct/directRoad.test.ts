@@ -51,7 +51,7 @@ test.skipIf(process.platform === 'win32')(
     const { folder, id } = await intake.addDirectIntake(paths, { confirmed: true });
     await vi.waitFor(() => expect(usage[1]).toMatchObject({ detail: { files: 500, ok: 500 } }), { interval: 200 });
     await intake.flushIntakeResults();
-    expect(turns.longestShare()).toBeLessThan(1 / 8);
+    expect(turns.longestShare()).toBeLessThan(1 / 16);
 
     const names = paths.map((path) => basename(path));
     expect(readdirSync(folder!).sort()).toEqual([...names, '원본'].sort());
