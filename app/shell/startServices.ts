@@ -9,17 +9,18 @@ import { attempt } from './outcome.ts';
 export async function startServices(shell: ShellContext, registry: ServiceRegistry, views: Views): Promise<void> {
   const { services, outputProfiles } = shell;
   await attempt('Language', () => useSavedLanguage(shell));
-  await registry.startAll();
-
-  if (outputProfiles) void attempt('Output profiles', () => outputProfiles.initIccProfiles());
-  await startEngine(shell);
-
+  // The window is there already, and the engine may take long to start: somebody may log in meanwhile.
   views.observeAdminEvents();
   const identity = services.get('identity');
   if (identity) {
     identity.onAuthComplete = views.completeAdminLogin;
     identity.onAuthInitAck = views.resolveAuthInitAck;
   }
+  await registry.startAll();
+
+  if (outputProfiles) void attempt('Output profiles', () => outputProfiles.initIccProfiles());
+  await startEngine(shell);
+
   void attempt('Clean-up', () => services.get('startInit')?.init());
   await attempt('Earlier parts', () => services.get('hotfolder')?.finishEarlierParts());
 }

@@ -2,7 +2,9 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { runtime } from '../../node/runtime.ts';
+import type { ServiceRegistry } from '../../service/base/ServiceRegistry.ts';
 import { createMemoryShell } from '../memoryShell.ts';
+import { startServices } from '../startServices.ts';
 import { createViews } from '../views/index.ts';
 
 const QK_ID = '0123456789abcdef0123456789abcdef';
@@ -79,6 +81,14 @@ test('a login goes to the browser and comes back, once', async () => {
   expect(await askLater('qk:auth:logout')).toEqual({ ok: true });
   expect(await askLater('qk:auth:getCached')).toEqual({ user: null });
   expect(existsSync(sessionFile)).toBe(false);
+});
+
+test('the web service is heard while the services still start', async () => {
+  const { shell, services, views } = await createLogin();
+  const registry = { startAll: () => new Promise(() => undefined) } as unknown as ServiceRegistry;
+  void startServices(shell, registry, views);
+  const { completeAdminLogin: onAuthComplete, resolveAuthInitAck: onAuthInitAck } = views;
+  await vi.waitFor(() => expect(services).toMatchObject({ identity: { onAuthComplete, onAuthInitAck } }));
 });
 
 test('a completion is refused when its state is too old, and its redirect when it is no web address', async () => {
