@@ -98,8 +98,8 @@ it('shows the same tab in the new language, with the saved values', async () => 
   await type('stgIntakeImposePath', folder('books'));
   await run(`qk.invoke('i18n:changeLanguage', 'ja')`);
   await shows('#intakeSettingsModal .tab.active', '書き出し1/4 オン');
+  await vi.waitFor(async () => expect(await isOpen()).toBe(true));
   expect(await run(`document.getElementById('stgIntakeImposePath').value`)).toBe('');
-  expect(await isOpen()).toBe(true);
   await application.press('Escape');
   expect(await isOpen()).toBe(false);
 });

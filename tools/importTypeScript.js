@@ -1,5 +1,5 @@
 // Lets the tools use a module of the application without building all of it.
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, renameSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
@@ -12,6 +12,15 @@ export async function importTypeScript(file) {
   const folder = join(root, 'node_modules', '.cache', 'tools');
   mkdirSync(folder, { recursive: true });
   const outfile = join(folder, `${file.replaceAll('/', '-')}.mjs`);
-  await build({ ...nodeBundle, entryPoints: [join(root, file)], outfile, packages: 'external', logLevel: 'error' });
+  // Others may use the same module at this moment: it takes its place whole.
+  const whole = `${outfile}.${process.pid}`;
+  await build({
+    ...nodeBundle,
+    entryPoints: [join(root, file)],
+    outfile: whole,
+    packages: 'external',
+    logLevel: 'error',
+  });
+  renameSync(whole, outfile);
   return import(`${pathToFileURL(outfile).href}?${Date.now()}`);
 }

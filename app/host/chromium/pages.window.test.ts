@@ -96,7 +96,8 @@ describe('cookie stores', () => {
     const stop = session.onCookieChanged(({ name, value }: Cookie, removed) => {
       changes.push(`${removed ? '-' : '+'}${name}=${value}`);
     });
-    await view.page.runScript('document.cookie = "page=1; max-age=100"');
+    await session.cookies(); // What is there by then is no change.
+    await view.page.runScript('document.cookie = "page=1; max-age=1000"');
     await vi.waitFor(() => expect(changes).toEqual(['+page=1']));
     await session.removeCookie(site.origin, 'page');
     expect(changes).toEqual(['+page=1', '-page=1']);
@@ -391,7 +392,7 @@ test('while the application quits, after its last window, cookies can still be r
 test('the window opens also when its menu was used to uninstall its frame', async () => {
   await open();
   const manifestId = await shellManifestId(join(home.userDataDir, 'browser'));
-  await window.page.frame.window.target.send('PWA.uninstall', { manifestId }).catch(() => undefined);
+  await window.page.frame.window.target['connection'].browser.send('PWA.uninstall', { manifestId });
   await vi.waitFor(() => expect(window.destroyed).toBe(true));
   await host.close();
   await open();

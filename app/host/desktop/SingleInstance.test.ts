@@ -78,6 +78,12 @@ it('lets one instance run, tells it of every further start, and outlives a crash
   first.child.kill('SIGKILL');
   await once(first.child, 'exit');
   const rivals = [start(), start(), start()];
-  const answers = await Promise.all(rivals.map((rival) => rival.nextLine()));
+  const answers = await Promise.all(
+    rivals.map(async ({ nextLine }) => {
+      let line = await nextLine();
+      while (line === 'started again') line = await nextLine(); // It may hear of the others before it says that it holds.
+      return line;
+    }),
+  );
   expect(answers.sort()).toEqual(['holds', 'is second', 'is second']);
 });

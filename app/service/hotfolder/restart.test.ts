@@ -92,6 +92,7 @@ test('a quit at any stage of the parts loses, doubles and fails none', async () 
     await vi.waitFor(isThere(stage), { interval: 1 });
     await endApplication('SIGTERM');
   }
+  killEngineProcesses(); // One may still be writing an outline into the folder that goes.
   const [deleted = ''] = await queuedJobIds(workPath);
   const { folder, ticket } = jobFiles(workPath, deleted);
   const deletedName = readTicket(ticket)?.original_name;

@@ -114,6 +114,7 @@ test('Changes during a run count in one more run, and a choice of size ends with
   await stage.service.updateJob(id, { overrides: { annots: null, sizeChoice: 'huge' as never } });
   expect(stage.service.jobs.find(id)!.overrides).toEqual({ trim: { w: 100 } });
   expect(await stage.service.updateJob('gone', {})).toEqual({ ok: false, reason: 'not_found' });
+  await stage.settled(); // Its last run would ask the next test's engine.
 });
 
 test('A book that is changed while it goes out is imposed anew', async () => {

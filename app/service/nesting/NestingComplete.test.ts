@@ -271,10 +271,13 @@ it.each([
   const end = bus.addObserver('TroubleChanged', null, ({ trouble }) => troubles.push(trouble?.kind));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   life.steps = 0;
-  const started = new NestingComplete({ serviceMediator: bus, logger: quiet }).start();
+  const started = vi.fn();
+  void new NestingComplete({ serviceMediator: bus, logger: quiet }).start().then(started);
   await vi.waitFor(() => expect(life.steps).toBeLessThan(0));
-  await vi.advanceTimersByTimeAsync(10_000);
-  await started;
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(started).toHaveBeenCalled();
+  });
   vi.useRealTimers();
   life.steps = Number.POSITIVE_INFINITY;
   await removeLeftoverRuns('hotfolder', Date.now() + 1000);

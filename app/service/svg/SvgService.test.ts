@@ -227,7 +227,7 @@ it('measures a sticker again when the name of its die cut is now one of a kiss c
     await serviceRegistry.get('settings')!.saveSettings('sticker_nesting_options', stickers);
     const run = { hotfolder_dir: workPath, layer: expect.stringContaining(dieCutSpotName), kiss_name: 'CutContour' };
     await vi.waitFor(() => expect(runs.map(({ payload }) => payload)).toContainEqual(expect.objectContaining(run)));
-    runs.at(-1)!.end();
+    for (const { end } of runs) end(); // That for the keyrings may be the last.
     return Object.keys(names).filter((id) => existsSync(jobFiles(workPath, id).flattened));
   };
   expect(await measuredAfter('PerfCutContour')).toEqual(['otherWayRound', 'ours']);

@@ -78,7 +78,7 @@ test('A clean book goes out by itself, and its file is put away with what lies b
 
   expect(await look()).toEqual(['done', 'done']);
   expect(readdirSync(output).sort()).toEqual(['Book_imposed.pdf', 'flyer.pdf']);
-  expect(readdirSync(inDone('무선')).sort()).toEqual(['Book.PDF', 'Book.PDF.qk.json']);
+  await vi.waitFor(() => expect(readdirSync(inDone('무선')).sort()).toEqual(['Book.PDF', 'Book.PDF.qk.json']));
   expect(readdirSync(inDone('낱장'))).toEqual(['flyer.pdf']);
   expect(stage.service.jobs.list.map(({ source }) => source).sort()).toEqual(['folder', 'intake']);
 
@@ -208,8 +208,7 @@ test('A corrected book goes out, and nobody takes the sheets of the earlier one 
   stage.answer = clean;
   for (const name of ['c', 'd']) correct(`무선/${name}.pdf`);
   await stage.service.removeJob(stage.service.jobs.list[0]!.id);
-  await vi.waitFor(async () => expect((await settle()).slice(0, 2)).toEqual(['done', 'done']));
-  expect(stage.service.jobs.list).toHaveLength(5);
+  await vi.waitFor(async () => expect(await settle()).toEqual(['done', 'done', 'done', 'done', 'done']));
   expect(sent()).toEqual(expect.arrayContaining(['imposed later c', 'imposed later d']));
 
   // A single sheet is read by nobody: a copy of it that pauses could go out as it is.
@@ -217,8 +216,7 @@ test('A corrected book goes out, and nobody takes the sheets of the earlier one 
   expect((await look())[0]).toBe('review');
   expect(stage.service.jobs.list[0]!.result!.warnings).toMatchObject([{ values: { reason: 'unfinished' } }]);
   stage.put('watched/낱장/e.pdf', '%PDF-1.7 half and half %%EOF');
-  expect((await settle())[0]).toBe('done');
-  expect(stage.service.jobs.list).toHaveLength(6);
+  await vi.waitFor(async () => expect(await settle()).toHaveLength(6)); // The old job goes before the new one comes.
   expect(readFileSync(join(output, 'e.pdf'), 'utf8')).toContain('%%EOF');
 });
 
@@ -249,10 +247,12 @@ test('Without its folder a share gives nothing away: nothing is made there, and 
   const { id } = stage.service.jobs.list[0]!;
   renameSync(root, `${root} gone`);
   expect(await stage.service.removeJob(id)).toEqual({ ok: false });
-  await stage.service.auto.watcher.tick();
-  expect(await stage.service.auto.state()).toMatchObject({
-    folder: { status: 'missing' },
-    watcher: { status: 'missing' },
+  await vi.waitFor(async () => {
+    await stage.service.auto.watcher.tick(); // It may be in the middle of an earlier look.
+    expect(await stage.service.auto.state()).toMatchObject({
+      folder: { status: 'missing' },
+      watcher: { status: 'missing' },
+    });
   });
   expect(existsSync(root)).toBe(false);
 

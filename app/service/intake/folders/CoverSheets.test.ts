@@ -1,8 +1,8 @@
-import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makePdf } from '../../../../engine/testing/makePdf.ts';
-import { runtime } from '../../../node/runtime.ts';
+import { runtime, setRuntime } from '../../../node/runtime.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import { isUnderWay } from '../../../shared/intake/outcomes.ts';
 import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
@@ -29,10 +29,13 @@ function draw({ output }: Run) {
   return { ok: true };
 }
 
+const testFolder = runtime().userDataDir;
 let stage: ReturnType<typeof intakeStage>;
 let sheets: CoverSheets;
 
 beforeEach(async () => {
+  // What an earlier test still writes stays in its own.
+  setRuntime({ ...runtime(), userDataDir: mkdtempSync(join(testFolder, 'stage-')) });
   stage = intakeStage();
   await stage.set({ doubira: true });
   sheets = new CoverSheets(stage.core);
@@ -53,9 +56,6 @@ const jobs = () => stage.core.jobs.snapshot().jobs;
 async function allMade(): Promise<void> {
   await vi.waitFor(() => expect(jobs().filter(({ state }) => isUnderWay(state))).toEqual([]));
 }
-
-const listIsEmpty = () =>
-  vi.waitFor(() => expect(existsSync(join(runtime().userDataDir, 'intake-cover-sheets.json'))).toBe(false));
 
 const runs = () =>
   vi.mocked(runPythonConvert).mock.calls.map(([payload]) => {
@@ -150,7 +150,6 @@ test('a file that is put aside while the engine reads still counts, and a failur
 });
 
 test('a sheet that waited when the application ended is made after the next start, and stands with its file', async () => {
-  await listIsEmpty();
   engineAnswers(draw);
   const folder = join(stage.base, 'Han');
   stage.put({ 'Han/a_1p.pdf': '' });
@@ -170,7 +169,7 @@ test('a sheet that waited when the application ended is made after the next star
     expect(Object.keys(files)).toEqual(['a_1p.pdf']);
     expect(files['a_1p.pdf']?.jobs).toMatchObject({ download: { state: 'done' }, doubira: { state: 'done' } });
   });
-  await listIsEmpty();
+  await vi.waitFor(() => expect(existsSync(join(runtime().userDataDir, 'intake-cover-sheets.json'))).toBe(false));
 });
 
 test('a sheet for which the disk has no room is made when there is some again', async () => {

@@ -1,9 +1,9 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { koreanPdf } from '../../../../engine/testing/koreanPdf.ts';
 import { SmallPdf } from '../../../../engine/testing/SmallPdf.ts';
-import { runtime } from '../../../node/runtime.ts';
+import { runtime, setRuntime } from '../../../node/runtime.ts';
 import { intakeFolderRef } from '../../../shared/intake/orderInfo.ts';
 import type { OutlineStatus } from '../../../shared/intake/outlineCopies.ts';
 import type { OriginalsPolicy } from '../../../shared/intake/receivedFile.ts';
@@ -13,6 +13,7 @@ import { readFolderLines, updateIntakeInspectReport } from '../records/folderLin
 import { intakeRecordPath, saveIntakeInspectRecord } from '../records/inspectRecord.ts';
 import { OutlineCopies } from './OutlineCopies.ts';
 
+const testFolder = runtime().userDataDir;
 let stage: ReturnType<typeof intakeStage>;
 let outlines: OutlineCopies;
 let folder: string;
@@ -20,6 +21,8 @@ let sent: string[];
 let statuses: OutlineStatus[];
 
 beforeEach(async () => {
+  // What an earlier test still writes stays in its own.
+  setRuntime({ ...runtime(), userDataDir: mkdtempSync(join(testFolder, 'stage-')) });
   stage = intakeStage();
   await stage.set({ outlineCopy: true });
   sent = [];
@@ -94,9 +97,12 @@ test('switched off, files that wait are forgotten', async () => {
   expect(stage.core.queuedOutlines('S1')).toEqual(new Set(['a.pdf']));
 
   await stage.set({});
-  expect(await outlines.applySettings()).toEqual({ on: false, cleared: 1 });
+  // The queue may see for itself that it is off, and be at it already.
+  expect(await outlines.applySettings()).toMatchObject({ on: false });
+  await vi.waitFor(async () => {
+    expect((await readFolderLines(folder)).files['a.pdf']?.outline).toEqual(['아웃라인 사본: 건너뜀 — 설정 꺼짐']);
+  });
   expect(await outlineOf('a.pdf')).toMatchObject({ state: 'skipped', summary: { code: 'off' } });
-  expect((await readFolderLines(folder)).files['a.pdf']?.outline).toEqual(['아웃라인 사본: 건너뜀 — 설정 꺼짐']);
   expect(sent).toEqual([]);
   await outlines.queue(order, toOutline);
   expect(outlines.status().queued).toBe(0);

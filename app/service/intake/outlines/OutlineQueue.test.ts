@@ -168,10 +168,11 @@ test.each(['the whole copy', 'half a copy'])(
   async (left) => {
     writeFileSync(at('Kim', 'a_아웃라인.pdf'), 'there');
     const { heard } = owner;
-    owner.heard = (file, event) => (event.type === 'done' ? new Promise(() => undefined) : heard(file, event));
+    const killed = vi.fn(() => new Promise<void>(() => undefined));
+    owner.heard = (file, event) => (event.type === 'done' ? killed() : heard(file, event));
     await enqueue('a.pdf');
     const copy = at('Kim', 'a_아웃라인 (1).pdf');
-    await vi.waitFor(() => expect(existsSync(copy)).toBe(true));
+    await vi.waitFor(() => expect(killed).toHaveBeenCalled());
     if (left === 'half a copy') renameSync(copy, `${copy}.part`);
     writeFileSync(at('queue/work/killed_out.pdf.tmp'), 'half');
 
@@ -216,7 +217,8 @@ test('what runs when the application quits is begun anew after the next start', 
   await vi.waitFor(() => expect(last()?.type).toBe('start'));
   queue.stop();
   end();
-  await wait(20);
+  const { items } = queue;
+  await vi.waitFor(() => expect(items).toMatchObject([{ state: 'queued' }]));
   expect(last()?.type).toBe('start');
 
   await start();

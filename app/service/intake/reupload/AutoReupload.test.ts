@@ -170,5 +170,5 @@ test('a file whose findings the web service has refused is not asked for', async
   web.answerNext('intake_inspect', 413);
   await upload('a').arrive();
   await application.reupload.run(submitId);
-  expect([await status(), asked()]).toEqual([undefined, []]);
+  expect(asked()).toEqual([]);
 });

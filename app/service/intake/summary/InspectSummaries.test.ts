@@ -93,8 +93,10 @@ test('what did not arrive while the line was down is sent once when it is back',
 
 test('the outcome of an earlier inspection is not written into a newer one', async () => {
   const path = await inspected('again', new Date(Date.now() - 1));
-  const sent = summaries.send(path);
-  await inspected('again');
-  await sent;
+  const inspectedMeanwhile = new InspectSummaries(stage.core, async () => {
+    await inspected('again');
+    return stage.base;
+  });
+  expect(await inspectedMeanwhile.send(path)).toBe('sent');
   expect(serverOf(path)).toBeUndefined();
 });
