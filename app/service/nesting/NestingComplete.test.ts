@@ -8,7 +8,7 @@ import { ServiceMediator } from '../base/ServiceMediator.ts';
 import { DBService } from '../database/DBService.ts';
 import { workFolderPath } from '../settings/workFolders.ts';
 import { removeLeftoverRuns } from '../startInit/leftoverRuns.ts';
-import { diesWithin, life } from './lifeSpan.ts';
+import { diesWithin, hasAllAnswers, life } from './lifeSpan.ts';
 import { NestingComplete } from './NestingComplete.ts';
 import { resolveOutputTarget } from './outputNames.ts';
 
@@ -271,13 +271,10 @@ it.each([
   const end = bus.addObserver('TroubleChanged', null, ({ trouble }) => troubles.push(trouble?.kind));
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   life.steps = 0;
-  const started = vi.fn();
-  void new NestingComplete({ serviceMediator: bus, logger: quiet }).start().then(started);
-  await vi.waitFor(() => expect(life.steps).toBeLessThan(0));
-  await vi.waitFor(async () => {
-    await vi.advanceTimersByTimeAsync(10_000);
-    expect(started).toHaveBeenCalled();
-  });
+  const started = new NestingComplete({ serviceMediator: bus, logger: quiet }).start();
+  await vi.waitFor(() => expect([life.steps < 0, hasAllAnswers()]).toEqual([true, true])); // Now it only waits.
+  await vi.advanceTimersByTimeAsync(10_000);
+  await started;
   vi.useRealTimers();
   life.steps = Number.POSITIVE_INFINITY;
   await removeLeftoverRuns('hotfolder', Date.now() + 1000);

@@ -34,6 +34,9 @@ function followed<Given extends unknown[], Answer>(work: (...given: Given) => An
   };
 }
 
+/** Whether the system has answered everything that it was asked for. */
+export const hasAllAnswers = () => underWay.size === 0;
+
 /** Whether the application dies, after so many steps, before the work is done. */
 export async function diesWithin(steps: number, work: () => Promise<unknown>): Promise<boolean> {
   life.steps = steps;
@@ -41,7 +44,7 @@ export async function diesWithin(steps: number, work: () => Promise<unknown>): P
   while (life.steps >= 0 && (await Promise.race([done.then(() => false), pause(1)]))) {}
   // Whatever is answered later would find itself alive again, beside the next application.
   do await pause(20);
-  while (underWay.size > 0);
+  while (!hasAllAnswers());
   const died = life.steps < 0;
   life.steps = Number.POSITIVE_INFINITY;
   return died;

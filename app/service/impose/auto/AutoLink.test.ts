@@ -208,7 +208,7 @@ test('A corrected book goes out, and nobody takes the sheets of the earlier one 
   stage.answer = clean;
   for (const name of ['c', 'd']) correct(`무선/${name}.pdf`);
   await stage.service.removeJob(stage.service.jobs.list[0]!.id);
-  await vi.waitFor(async () => expect(await settle()).toEqual(['done', 'done', 'done', 'done', 'done']));
+  await vi.waitFor(async () => expect(await settle()).toEqual(Array(5).fill('done')));
   expect(sent()).toEqual(expect.arrayContaining(['imposed later c', 'imposed later d']));
 
   // A single sheet is read by nobody: a copy of it that pauses could go out as it is.
@@ -216,7 +216,7 @@ test('A corrected book goes out, and nobody takes the sheets of the earlier one 
   expect((await look())[0]).toBe('review');
   expect(stage.service.jobs.list[0]!.result!.warnings).toMatchObject([{ values: { reason: 'unfinished' } }]);
   stage.put('watched/낱장/e.pdf', '%PDF-1.7 half and half %%EOF');
-  await vi.waitFor(async () => expect(await settle()).toHaveLength(6)); // The old job goes before the new one comes.
+  await vi.waitFor(async () => expect(await settle()).toEqual(Array(6).fill('done'))); // The old job goes before the new one comes.
   expect(readFileSync(join(output, 'e.pdf'), 'utf8')).toContain('%%EOF');
 });
 
@@ -247,12 +247,10 @@ test('Without its folder a share gives nothing away: nothing is made there, and 
   const { id } = stage.service.jobs.list[0]!;
   renameSync(root, `${root} gone`);
   expect(await stage.service.removeJob(id)).toEqual({ ok: false });
-  await vi.waitFor(async () => {
-    await stage.service.auto.watcher.tick(); // It may be in the middle of an earlier look.
-    expect(await stage.service.auto.state()).toMatchObject({
-      folder: { status: 'missing' },
-      watcher: { status: 'missing' },
-    });
+  for (const _ of '12') await stage.service.auto.watcher.tick(); // The first may be the end of an earlier look.
+  expect(await stage.service.auto.state()).toMatchObject({
+    folder: { status: 'missing' },
+    watcher: { status: 'missing' },
   });
   expect(existsSync(root)).toBe(false);
 

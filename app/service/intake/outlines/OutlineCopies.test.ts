@@ -96,13 +96,11 @@ test('switched off, files that wait are forgotten', async () => {
   expect(await outlines.row('S1')).toMatchObject({ submit_id: 'S1', client_label: 'Kim' });
   expect(stage.core.queuedOutlines('S1')).toEqual(new Set(['a.pdf']));
 
+  outlines.stop(); // Else the queue may see for itself that it is off, and forget them first.
   await stage.set({});
-  // The queue may see for itself that it is off, and be at it already.
-  expect(await outlines.applySettings()).toMatchObject({ on: false });
-  await vi.waitFor(async () => {
-    expect((await readFolderLines(folder)).files['a.pdf']?.outline).toEqual(['아웃라인 사본: 건너뜀 — 설정 꺼짐']);
-  });
+  expect(await outlines.applySettings()).toEqual({ on: false, cleared: 1 });
   expect(await outlineOf('a.pdf')).toMatchObject({ state: 'skipped', summary: { code: 'off' } });
+  expect((await readFolderLines(folder)).files['a.pdf']?.outline).toEqual(['아웃라인 사본: 건너뜀 — 설정 꺼짐']);
   expect(sent).toEqual([]);
   await outlines.queue(order, toOutline);
   expect(outlines.status().queued).toBe(0);

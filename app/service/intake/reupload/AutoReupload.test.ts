@@ -170,5 +170,7 @@ test('a file whose findings the web service has refused is not asked for', async
   web.answerNext('intake_inspect', 413);
   await upload('a').arrive();
   await application.reupload.run(submitId);
+  // It may have been judged before the web service had answered, too: then it has waited for that.
+  expect([undefined, 'skipped']).toContain((await status())?.state);
   expect(asked()).toEqual([]);
 });
